@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Platform/Kernel/Error.h"
+#include "Platform/Kernel/Url.h"
+
+#include <QStringList>
+#include <QVariantMap>
+
+/// Keys and values of file attributes.
+namespace FileAttribute {
+inline const QString type = QStringLiteral("NSFileType");
+inline const QString size = QStringLiteral("NSFileSize");
+inline const QString modificationDate = QStringLiteral("NSFileModificationDate");
+inline const QString creationDate = QStringLiteral("NSFileCreationDate");
+inline const QString permissions = QStringLiteral("NSFilePosixPermissions");
+inline const QString ownerID = QStringLiteral("NSFileOwnerAccountID");
+inline const QString groupID = QStringLiteral("NSFileGroupOwnerAccountID");
+inline const QString referenceCount = QStringLiteral("NSFileReferenceCount");
+inline const QString fileNumber = QStringLiteral("NSFileSystemFileNumber");
+inline const QString extensionHidden = QStringLiteral("NSFileExtensionHidden");
+inline const QString extendedAttributes = QStringLiteral("NSFileExtendedAttributes");
+inline const QString protection = QStringLiteral("NSFileProtectionKey");
+inline const QString systemSize = QStringLiteral("NSFileSystemSize");
+inline const QString systemFreeSize = QStringLiteral("NSFileSystemFreeSize");
+
+inline const QString typeRegular = QStringLiteral("NSFileTypeRegular");
+inline const QString typeDirectory = QStringLiteral("NSFileTypeDirectory");
+inline const QString typeSymbolicLink = QStringLiteral("NSFileTypeSymbolicLink");
+inline const QString typeSocket = QStringLiteral("NSFileTypeSocket");
+inline const QString typeCharacterSpecial = QStringLiteral("NSFileTypeCharacterSpecial");
+inline const QString typeBlockSpecial = QStringLiteral("NSFileTypeBlockSpecial");
+inline const QString typeUnknown = QStringLiteral("NSFileTypeUnknown");
+}
+
+/// The device's file system. May be used from any thread.
+///
+/// Nothing is replaced by "remove, then move". An existing name is found in either Unicode form, exact bytes
+/// first. A given name is never shortened: one that is too long is an error.
+class FileManager {
+public:
+    static FileManager &defaultManager();
+
+    bool fileExists(const QString &path, bool *isFolder = nullptr) const;
+    bool isWritable(const QString &path) const;
+    /// Names, in no order, without "." and "..".
+    QStringList contentsOfFolder(const QString &path, Error *error = nullptr) const;
+    /// All items below, as relative paths, a folder before its content. Links are not followed.
+    QStringList subpaths(const QString &path, Error *error = nullptr) const;
+    /// Attributes of the item itself, not of what a link points to. Empty on failure.
+    QVariantMap attributesOfItem(const QString &path, Error *error = nullptr) const;
+    QVariantMap attributesOfFileSystem(const QString &path, Error *error = nullptr) const;
+    /// Dates and permissions; other keys are ignored.
+    bool setAttributes(const QVariantMap &attributes, const QString &path, Error *error = nullptr);
+
+    bool createFolder(const QString &path, bool withParents, const QVariantMap &attributes = {},
+        Error *error = nullptr);
+    /// Replaces atomically.
+    bool writeFile(const QByteArray &contents, const QString &path, Error *error = nullptr,
+        const QVariantMap &attributes = {});
+    /// Null, not just empty, on failure.
+    QByteArray contentsOfFile(const QString &path, Error *error = nullptr) const;
+    /// Fail with FileWriteFileExists when the target exists. Folders are copied whole; a copy that fails or is
+    /// cancelled leaves nothing behind.
+    bool copyItem(const QString &from, const QString &to, Error *error = nullptr);
+    /// Across file systems it copies, syncs, then removes.
+    bool moveItem(const QString &from, const QString &to, Error *error = nullptr);
+    bool removeItem(const QString &path, Error *error = nullptr);
+    /// Puts the item at `with` in the place of the one at `path`; at every moment one of them stands there.
+    bool replaceItem(const QString &path, const QString &with, Error *error = nullptr);
+    bool createSymbolicLink(const QString &path, const QString &destination, Error *error = nullptr);
+    QString destinationOfSymbolicLink(const QString &path, Error *error = nullptr) const;
+    bool contentsEqual(const QString &first, const QString &second) const;
+
+    /// A new empty file or folder that nobody else has, on the same file system as `target`: in the container's
+    /// tmp for targets inside the container, else hidden beside the target. Null on failure.
+    QString createTemporaryFile(const QString &target, Error *error = nullptr);
+    QString createTemporaryFolder(const QString &target, Error *error = nullptr);
+
+private:
+    FileManager() = default;
+};
+
+/// Cuts `base` at a character so that base, `suffix` and "." `extension` fit the 255 bytes of a file name.
+QString fittingFileName(const QString &base, const QString &suffix, const QString &extension);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QByteArray>
+#include <QList>
+#include <QMap>
+#include <QString>
+
+#include <memory>
+
+/// Keeps passwords and keys, each found by its attributes.
+class Secrets {
+public:
+    enum class Result { Done, NotFound, Exists, Unreachable };
+    using Attributes = QMap<QString, QString>;
+    struct Item {
+        Attributes attributes;
+        QByteArray secret;
+    };
+
+    /// The Secret Service, or an encrypted file where no session bus runs. Chosen at first use, and kept.
+    static Secrets &shared();
+    virtual ~Secrets() = default;
+
+    /// Fails with Exists when an item has just these attributes.
+    virtual Result add(const Attributes &attributes, const QByteArray &secret, const QString &label) = 0;
+    /// Items that have at least these attributes.
+    virtual Result find(const Attributes &attributes, QList<Item> *items) = 0;
+    /// Changes the secret of the one item that has at least these attributes.
+    virtual Result update(const Attributes &attributes, const QByteArray &secret) = 0;
+    virtual Result remove(const Attributes &attributes) = 0;
+};
