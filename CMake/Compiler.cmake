@@ -11,12 +11,12 @@ if(SONVERA_SANITIZE)
     endif()
 endif()
 
-# Work trees of one repository share the cache: paths are kept relative to the tree, and the precompiled header
+# Work trees of one repository share the cache: paths are kept relative to the tree,XX
 # counts by its text.
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
+        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     add_compile_options(-fpch-preprocess)
     if(SONVERA_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")

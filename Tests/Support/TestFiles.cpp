@@ -1,0 +1,3 @@
+#include "Tests/Support/TestFiles.h"
+
+QString sourceFile(const QString &path) { return QStringLiteral(SONVERA_SOURCE "/") + path; }
