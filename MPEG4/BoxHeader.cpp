@@ -1,0 +1,50 @@
+#include "MPEG4/BoxHeader.h"
+
+#include "MPEG4/BigEndian.h"
+#include "Platform/Kernel/DiskFile.h"
+
+std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end) {
+    if (offset >= end)
+        return {};
+    BigEndianReader reader(bytes);
+    BoxHeader header;
+    header.offset = offset;
+    header.size = reader.u32();
+    header.type = reader.u32();
+    if (header.size == 1) {
+        header.size = reader.u64();
+        header.headerSize = 16;
+    } else if (header.size == 0) {
+        header.size = end - offset;
+        header.isOpenEnded = true;
+    }
+    if (!reader.ok() || header.size < header.headerSize || header.size > end - offset)
+        return {};
+    return header;
+}
+
+std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, quint64 end) {
+    if (offset >= end)
+        return {};
+    char bytes[16];
+    size_t size = std::min<quint64>(sizeof(bytes), end - offset);
+    if (!file.readAt(offset, bytes, size))
+        return {};
+    return parseBoxHeader(QByteArrayView(bytes, static_cast<qsizetype>(size)), offset, end);
+}
+
+std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset) {
+    // A sound file has a handful; a damaged one must not take all memory.
+    constexpr size_t mostBoxes = 100'000;
+    std::vector<BoxHeader> headers;
+    quint64 end = file.size();
+    while (headers.size() < mostBoxes) {
+        auto header = readBoxHeader(file, offset, end);
+        // Four zero bytes and no name are the space that a crash left, not a box.
+        if (!header || header->type == 0)
+            break;
+        headers.push_back(*header);
+        offset = header->end();
+    }
+    return headers;
+}
