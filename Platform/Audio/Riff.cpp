@@ -1,0 +1,361 @@
+#include "Platform/Audio/Riff.h"
+
+#include <QHash>
+#include <QStringDecoder>
+#include <QtEndian>
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+
+namespace {
+constexpr quint32 Riff = fourCharCode("RIFF"), Wave = fourCharCode("WAVE"), Format = fourCharCode("fmt "),
+                  Data = fourCharCode("data"), Cue = fourCharCode("cue "), List = fourCharCode("LIST"),
+                  LabelList = fourCharCode("adtl"), Label = fourCharCode("labl"), Junk = fourCharCode("JUNK"),
+                  Filler = fourCharCode("FLLR");
+constexpr qint64 LargestSize = std::numeric_limits<quint32>::max();
+constexpr int CueSize = 24;
+
+template <typename T>
+T number(const QByteArray &bytes, qsizetype offset) {
+    return qFromLittleEndian<T>(bytes.constData() + offset);
+}
+
+template <typename T>
+void appendNumber(QByteArray &bytes, T value) {
+    value = qToLittleEndian(value);
+    bytes.append(reinterpret_cast<const char *>(&value), sizeof value);
+}
+
+void appendIdentifier(QByteArray &bytes, quint32 identifier) {
+    identifier = qToBigEndian(identifier);
+    bytes.append(reinterpret_cast<const char *>(&identifier), sizeof identifier);
+}
+
+quint32 identifierAt(const QByteArray &bytes, qsizetype offset) {
+    return qFromBigEndian<quint32>(bytes.constData() + offset);
+}
+
+QByteArray header(quint32 identifier, qint64 size) {
+    QByteArray bytes;
+    appendIdentifier(bytes, identifier);
+    appendNumber(bytes, quint32(size));
+    return bytes;
+}
+
+QByteArray padded(QByteArray payload) {
+    if (payload.size() & 1)
+        payload.append('\0');
+    return payload;
+}
+
+bool isPrintable(quint32 identifier) {
+    for (int shift = 0; shift < 32; shift += 8)
+        if (const quint32 letter = identifier >> shift & 0xff; letter < 0x20 || letter > 0x7e)
+            return false;
+    return true;
+}
+
+bool failWithStatus(Error *error, quint32 status) {
+    return fail(error, Error(OSStatusErrorDomain, status));
+}
+
+/// Runs through the sub-chunks of a label list: identifier, whole sub-chunk with header, payload.
+template <typename Visitor>
+void visitLabels(const QByteArray &list, Visitor visit) {
+    for (qsizetype offset = 4; offset + 8 <= list.size();) {
+        const qint64 size = number<quint32>(list, offset + 4);
+        if (size > list.size() - offset - 8)
+            return;
+        visit(identifierAt(list, offset), padded(list.mid(offset, 8 + size)), list.mid(offset + 8, size));
+        offset += 8 + size + (size & 1);
+    }
+}
+
+/// Names are UTF-8; other programs also write Latin-1.
+QString nameFrom(QByteArray bytes) {
+    if (const auto end = bytes.indexOf('\0'); end >= 0)
+        bytes.truncate(end);
+    if (bytes.isEmpty())
+        return {};
+    QStringDecoder decoder(QStringDecoder::Utf8);
+    const QString name = decoder(bytes);
+    return decoder.hasError() ? QString::fromLatin1(bytes) : name;
+}
+} // namespace
+
+bool RiffFile::open(const QString &path, Access access, Error *error) {
+    close();
+    using enum DiskFile::Mode;
+    if (!m_file.open(path, access == Access::Read ? Reading : Writing, error))
+        return false;
+    if (scan(error))
+        return true;
+    m_file.close();
+    return false;
+}
+
+bool RiffFile::close(Error *error) {
+    if (!m_file.isOpen())
+        return true;
+    const bool synced = !std::exchange(m_isChanged, false) || m_file.sync(error);
+    m_file.close();
+    return synced;
+}
+
+bool RiffFile::scan(Error *error) {
+    m_chunks.clear();
+    m_format = {};
+    m_dataOffset = m_correctDataSize = -1;
+    m_dataSize = 0;
+    m_isUnfinished = false;
+    const qint64 fileSize = qint64(m_file.size());
+    QByteArray head;
+    if (fileSize >= 12 && (head = m_file.readAt(0, 12, error)).isNull())
+        return false;
+    if (head.isEmpty() || identifierAt(head, 0) != Riff || identifierAt(head, 8) != Wave)
+        return failWithStatus(error, UnsupportedTypeStatus);
+
+    // What stands past the end that the header names is no part of the file, unless that end is stale.
+    m_end = 8 + qint64(number<quint32>(head, 4));
+    if (m_end < 12 || m_end > fileSize)
+        m_end = fileSize;
+
+    qint64 offset = 12;
+    while (offset + 8 <= m_end) {
+        const QByteArray bytes = m_file.readAt(offset, 8, error);
+        if (bytes.isNull())
+            return false;
+        Chunk chunk{identifierAt(bytes, 0), offset, number<quint32>(bytes, 4)};
+        if (!isPrintable(chunk.identifier))
+            break;
+        if (chunk.identifier == Data && m_dataOffset < 0) {
+            m_dataOffset = chunk.payloadOffset();
+            if (m_dataOffset + chunk.size > m_end)
+                m_end = fileSize;
+            if (m_dataOffset + chunk.size > m_end)
+                chunk.size = m_correctDataSize = m_end - m_dataOffset;
+            m_dataSize = chunk.size;
+        } else if (chunk.payloadOffset() + chunk.size > m_end) {
+            break;
+        }
+        m_chunks.append(chunk);
+        offset = chunk.end();
+    }
+    if (m_dataOffset >= 0 && m_dataSize == 0 && offset < fileSize) {
+        // Audio that happens to look like a chunk doesn't go on as chunks to the very end.
+        m_end = fileSize;
+        m_correctDataSize = fileSize - m_dataOffset;
+        m_isUnfinished = true;
+        while (m_chunks.last().payloadOffset() != m_dataOffset)
+            m_chunks.removeLast();
+    }
+    for (const Chunk &chunk : std::as_const(m_chunks))
+        if (chunk.identifier == Format && chunk.size >= 16) {
+            const QByteArray payload =
+                m_file.readAt(chunk.payloadOffset(), std::min<qint64>(chunk.size, 40), error);
+            if (payload.isNull())
+                return false;
+            readFormat(payload);
+            break;
+        }
+    return true;
+}
+
+void RiffFile::readFormat(const QByteArray &payload) {
+    m_format = {number<quint16>(payload, 0), number<quint16>(payload, 2), number<quint32>(payload, 4),
+        number<quint16>(payload, 12), number<quint16>(payload, 14)};
+    constexpr quint16 Extensible = 0xfffe;
+    if (m_format.tag == Extensible && payload.size() >= 26)
+        m_format.tag = number<quint16>(payload, 24);
+}
+
+QList<RiffFile::Chunk> RiffFile::chunksNamed(quint32 identifier) const {
+    QList<Chunk> found;
+    std::copy_if(m_chunks.begin(), m_chunks.end(), std::back_inserter(found),
+        [=](const Chunk &chunk) { return chunk.identifier == identifier; });
+    return found;
+}
+
+bool RiffFile::hasChunk(quint32 identifier) const {
+    return !chunksNamed(identifier).isEmpty();
+}
+
+QByteArray RiffFile::chunk(quint32 identifier, Error *error) const {
+    const auto found = chunksNamed(identifier);
+    if (!found.isEmpty())
+        return m_file.readAt(found.first().payloadOffset(), found.first().size, error);
+    failWithStatus(error, InvalidChunkStatus);
+    return {};
+}
+
+bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *error) {
+    if (payload.isEmpty())
+        return !hasChunk(identifier) || removeChunk(identifier, error);
+    return replace(chunksNamed(identifier), identifier, payload, error);
+}
+
+bool RiffFile::removeChunk(quint32 identifier, Error *error) {
+    const auto found = chunksNamed(identifier);
+    return found.isEmpty() ? failWithStatus(error, InvalidChunkStatus)
+                           : replace(found, identifier, {}, error);
+}
+
+bool RiffFile::isHole(const Chunk &chunk) const {
+    // Filler before the audio may be there for a purpose, alignment for one.
+    return (chunk.identifier == Junk || chunk.identifier == Filler) && chunk.offset > m_dataOffset;
+}
+
+/// Writes the new chunk where nobody looks yet, makes it valid with one small write, then turns the old ones
+/// into filler.
+bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteArray &payload, Error *error) {
+    if (old.size() == 1 && old.first().size == payload.size() &&
+        m_file.readAt(old.first().payloadOffset(), payload.size()) == payload)
+        return true;
+    m_isChanged = true;
+    if (!correctDataSize(error))
+        return false;
+    if (!payload.isEmpty()) {
+        const qint64 size = padded(payload).size();
+        const auto hole = std::find_if(m_chunks.begin(), m_chunks.end(), [&](const Chunk &chunk) {
+            const qint64 rest = chunk.end() - chunk.payloadOffset() - size;
+            return isHole(chunk) && (rest == 0 || rest >= 10);
+        });
+        const bool written = hole != m_chunks.end() ? fill(*hole, identifier, payload, error)
+                                                    : append(identifier, payload, error);
+        if (!written || !m_file.sync(error))
+            return false;
+    }
+    for (const Chunk &chunk : old)
+        if (!m_file.writeAt(chunk.offset, header(Junk, chunk.size), error))
+            return false;
+    return scan(error) && reclaim(error);
+}
+
+bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &payload, Error *error) {
+    QByteArray content = padded(payload);
+    if (const qint64 rest = hole.end() - hole.payloadOffset() - content.size())
+        content += header(Junk, rest - 8);
+    return m_file.writeAt(hole.payloadOffset(), content, error) && m_file.sync(error) &&
+           m_file.writeAt(hole.offset, header(identifier, payload.size()), error);
+}
+
+bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
+    const qint64 offset = m_end + (m_end & 1);
+    const QByteArray content = header(identifier, payload.size()) + padded(payload);
+    if (offset + content.size() - 8 > LargestSize)
+        return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
+    return m_file.writeAt(offset, content, error) && m_file.sync(error) &&
+           setEnd(offset + content.size(), error);
+}
+
+bool RiffFile::setEnd(qint64 end, Error *error) {
+    if (!m_file.writeAt(0, header(Riff, end - 8), error))
+        return false;
+    m_end = end;
+    return true;
+}
+
+/// Joins neighbouring holes and cuts off one at the end.
+bool RiffFile::reclaim(Error *error) {
+    for (qsizetype index = m_chunks.size() - 1; index > 0 && isHole(m_chunks[index]); --index) {
+        if (!setEnd(m_chunks[index].offset, error))
+            return false;
+        m_chunks.removeLast();
+    }
+    for (qsizetype index = m_chunks.size() - 2; index > 0; --index) {
+        Chunk &chunk = m_chunks[index];
+        if (!isHole(chunk) || !isHole(m_chunks[index + 1]))
+            continue;
+        chunk.size = m_chunks[index + 1].end() - chunk.payloadOffset();
+        if (!m_file.writeAt(chunk.offset, header(Junk, chunk.size), error))
+            return false;
+        m_chunks.removeAt(index + 1);
+    }
+    return qint64(m_file.size()) <= m_end || m_file.truncate(m_end, error);
+}
+
+bool RiffFile::correctDataSize(Error *error) {
+    if (m_correctDataSize < 0)
+        return true;
+    if (m_correctDataSize > LargestSize - m_dataOffset)
+        return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
+    return m_file.writeAt(m_dataOffset - 8, header(Data, m_correctDataSize), error) && setEnd(m_end, error) &&
+           scan(error);
+}
+
+bool RiffFile::isLabelList(const Chunk &chunk) const {
+    return chunk.identifier == List && chunk.size >= 4 &&
+           m_file.readAt(chunk.payloadOffset(), 4) == header(LabelList, 0).first(4);
+}
+
+QList<RiffMarker> RiffFile::markers(Error *error) const {
+    if (!hasChunk(Cue))
+        return {};
+    const QByteArray cues = chunk(Cue, error);
+    QList<RiffMarker> markers;
+    for (qsizetype offset = 4; offset + CueSize <= cues.size(); offset += CueSize)
+        markers.append({number<qint32>(cues, offset), double(number<quint32>(cues, offset + 20)), {}});
+    if (cues.size() >= 4)
+        markers.resize(std::min<qsizetype>(markers.size(), number<quint32>(cues, 0)));
+
+    // Where several markers share a number, their labels stand in the markers' order.
+    QHash<qint32, QList<QString>> names;
+    for (const Chunk &list : m_chunks)
+        if (isLabelList(list)) {
+            const QByteArray labels = m_file.readAt(list.payloadOffset(), list.size, error);
+            if (labels.isNull())
+                return {};
+            visitLabels(labels, [&](quint32 identifier, const QByteArray &, const QByteArray &payload) {
+                if (identifier == Label && payload.size() >= 4)
+                    names[number<qint32>(payload, 0)].append(nameFrom(payload.mid(4)));
+            });
+        }
+    for (RiffMarker &marker : markers)
+        if (auto found = names.find(marker.identifier); found != names.end() && !found->isEmpty())
+            marker.name = found->takeFirst();
+    return markers;
+}
+
+bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
+    QByteArray cues, labels;
+    appendNumber(cues, quint32(markers.size()));
+    appendIdentifier(labels, LabelList);
+    QHash<qint32, int> uses;
+    for (const RiffMarker &marker : markers)
+        ++uses[marker.identifier];
+    for (const RiffMarker &marker : markers) {
+        const quint32 frame = quint32(std::clamp(marker.framePosition, 0.0, double(LargestSize)));
+        appendNumber(cues, marker.identifier);
+        appendNumber(cues, frame);
+        appendIdentifier(cues, Data);
+        appendNumber(cues, quint32(0));
+        appendNumber(cues, quint32(0));
+        appendNumber(cues, frame);
+
+        if (marker.name.isEmpty() && uses[marker.identifier] == 1)
+            continue;
+        QByteArray label;
+        appendNumber(label, marker.identifier);
+        label += marker.name.toUtf8() + '\0';
+        labels += header(Label, label.size()) + padded(label);
+    }
+
+    // Notes that other programs hang on a marker stay as long as the marker does.
+    QList<Chunk> oldLists;
+    for (const Chunk &list : std::as_const(m_chunks))
+        if (isLabelList(list)) {
+            oldLists.append(list);
+            const QByteArray old = m_file.readAt(list.payloadOffset(), list.size, error);
+            if (old.isNull())
+                return false;
+            visitLabels(old, [&](quint32 identifier, const QByteArray &whole, const QByteArray &payload) {
+                if (identifier != Label && payload.size() >= 4 && uses.contains(number<qint32>(payload, 0)))
+                    labels += whole;
+            });
+        }
+    if (labels.size() == 4)
+        labels.clear();
+    const bool listsDone = (labels.isEmpty() && oldLists.isEmpty()) || replace(oldLists, List, labels, error);
+    return listsDone && setChunk(Cue, markers.isEmpty() ? QByteArray() : cues, error);
+}
