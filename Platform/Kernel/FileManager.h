@@ -6,6 +6,8 @@
 #include <QStringList>
 #include <QVariantMap>
 
+#include <functional>
+
 /// Keys and values of file attributes.
 namespace FileAttribute {
 inline const QString type = QStringLiteral("NSFileType");
@@ -30,7 +32,10 @@ inline const QString typeSocket = QStringLiteral("NSFileTypeSocket");
 inline const QString typeCharacterSpecial = QStringLiteral("NSFileTypeCharacterSpecial");
 inline const QString typeBlockSpecial = QStringLiteral("NSFileTypeBlockSpecial");
 inline const QString typeUnknown = QStringLiteral("NSFileTypeUnknown");
-}
+} // namespace FileAttribute
+
+/// Hears how many bytes of a copy are done, while it runs. Answering false cancels it.
+using CopyProgress = std::function<bool(qint64 copiedBytes)>;
 
 /// The device's file system. May be used from any thread.
 ///
@@ -49,30 +54,34 @@ public:
     /// Attributes of the item itself, not of what a link points to. Empty on failure.
     QVariantMap attributesOfItem(const QString &path, Error *error = nullptr) const;
     QVariantMap attributesOfFileSystem(const QString &path, Error *error = nullptr) const;
-    /// Dates and permissions; other keys are ignored.
+    /// Dates and permissions; other keys are ignored. A link's own dates are set, but what it points to
+    /// stays.
     bool setAttributes(const QVariantMap &attributes, const QString &path, Error *error = nullptr);
 
-    bool createFolder(const QString &path, bool withParents, const QVariantMap &attributes = {},
-        Error *error = nullptr);
+    bool createFolder(
+        const QString &path, bool withParents, const QVariantMap &attributes = {}, Error *error = nullptr);
     /// Replaces atomically.
     bool writeFile(const QByteArray &contents, const QString &path, Error *error = nullptr,
         const QVariantMap &attributes = {});
     /// Null, not just empty, on failure.
     QByteArray contentsOfFile(const QString &path, Error *error = nullptr) const;
-    /// Fail with FileWriteFileExists when the target exists. Folders are copied whole; a copy that fails or is
-    /// cancelled leaves nothing behind.
-    bool copyItem(const QString &from, const QString &to, Error *error = nullptr);
-    /// Across file systems it copies, syncs, then removes.
-    bool moveItem(const QString &from, const QString &to, Error *error = nullptr);
+    /// Fail with FileWriteFileExists when the target exists. Folders are copied whole; a copy that fails or
+    /// is cancelled leaves nothing behind.
+    bool copyItem(
+        const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
+    /// Across file systems it copies, syncs, then removes; only then is there progress to hear of.
+    bool moveItem(
+        const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
     bool removeItem(const QString &path, Error *error = nullptr);
     /// Puts the item at `with` in the place of the one at `path`; at every moment one of them stands there.
+    /// The permissions and the creation date of the replaced item stay.
     bool replaceItem(const QString &path, const QString &with, Error *error = nullptr);
     bool createSymbolicLink(const QString &path, const QString &destination, Error *error = nullptr);
     QString destinationOfSymbolicLink(const QString &path, Error *error = nullptr) const;
     bool contentsEqual(const QString &first, const QString &second) const;
 
-    /// A new empty file or folder that nobody else has, on the same file system as `target`: in the container's
-    /// tmp for targets inside the container, else hidden beside the target. Null on failure.
+    /// A new empty file or folder that nobody else has, on the same file system as `target`: in the
+    /// container's tmp for targets inside the container, else hidden beside the target. Null on failure.
     QString createTemporaryFile(const QString &target, Error *error = nullptr);
     QString createTemporaryFolder(const QString &target, Error *error = nullptr);
 
@@ -80,5 +89,5 @@ private:
     FileManager() = default;
 };
 
-/// Cuts `base` at a character so that base, `suffix` and "." `extension` fit the 255 bytes of a file name.
+/// The name `base` `suffix` "." `extension`, its base cut at a character so that it fits a name's 255 bytes.
 QString fittingFileName(const QString &base, const QString &suffix, const QString &extension);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+
+/// The system calls through which our files change. A test puts another one in their place, to fail the n-th
+/// of them as a full disk or a failed sync does.
+///
+/// Every function answers as its system call does: -1, with errno set, on failure.
+class FileWrites {
+public:
+    virtual ~FileWrites() = default;
+    virtual ssize_t write(int file, const void *data, size_t size);
+    virtual ssize_t writeAt(int file, const void *data, size_t size, off_t offset);
+    /// Copies from the current place of one file to that of another; 0 at the end.
+    virtual ssize_t copy(int from, int to, size_t size);
+    virtual int truncate(int file, off_t size);
+    virtual int sync(int file);
+    /// `flags` are those of renameat2().
+    virtual int rename(const char *from, const char *to, unsigned flags = 0);
+
+    static FileWrites &current();
+    /// Null brings the system's own back. The other one must outlive its use.
+    static void replace(FileWrites *other);
+};
+
+/// Write everything, however many calls it takes. False, with errno set, on failure.
+bool writeAll(int file, const void *data, size_t size);
+bool writeAllAt(int file, const void *data, size_t size, off_t offset);
