@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Audio/AudioSource.h"
+#include "Platform/Kernel/FourCharCode.h"
+
+#include <QString>
+
+#include <memory>
+
+/// How a file keeps its sound.
+struct AudioFileFormat {
+    static constexpr quint32 LinearPcm = fourCharCode("lpcm");
+    static constexpr quint32 Aac = fourCharCode("aac ");
+    static constexpr quint32 Mp3 = fourCharCode(".mp3");
+
+    /// One of the above, or another encoding's code.
+    quint32 formatID = 0;
+    AudioFormat format;
+    /// Of a sample as stored; 0 for a compressed file.
+    int bitDepth = 0;
+    bool isFloat = false;
+};
+
+/// An audio file, read sample by sample: any stretch equals the same stretch of the whole file decoded.
+///
+/// Opens M4A, MP4, AAC, MP3, WAV, AIFF and CAF files, told apart by content. A recording that was never
+/// closed has the length 0.
+class AudioFileReader : public AudioSource {
+public:
+    /// Null when it can't be opened or holds no sound.
+    static std::unique_ptr<AudioFileReader> open(const QString &path, Error *error = nullptr);
+
+    virtual const AudioFileFormat &fileFormat() const = 0;
+    AudioFormat format() const override { return fileFormat().format; }
+};
