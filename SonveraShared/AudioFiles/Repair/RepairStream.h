@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/Kernel/DiskFile.h"
+
+#include <vector>
+
+/// The one read/write byte stream over a file under repair. Small reads are served from a window that is kept
+/// in memory, so that a search may walk byte by byte.
+class RepairStream {
+public:
+    /// Opens the file without changing it.
+    bool open(const QString &path, Error *error = nullptr);
+    /// Grows with what is written behind the end.
+    quint64 size() const { return m_size; }
+
+    /// The `count` bytes at `offset`, valid until the next call; null when the file ends before them.
+    const quint8 *bytesAt(quint64 offset, quint32 count) {
+        if (offset >= m_start && offset - m_start + count <= m_window.size())
+            return m_window.data() + (offset - m_start);
+        return fill(offset, count);
+    }
+    /// Reads past the window. Returns the number of bytes, fewer only at the end of the file; -1 on failure.
+    qint64 read(quint64 offset, void *bytes, quint64 count);
+    bool write(quint64 offset, QByteArrayView bytes);
+
+private:
+    const quint8 *fill(quint64 offset, quint32 count);
+
+    DiskFile m_file;
+    quint64 m_size = 0;
+    std::vector<quint8> m_window;
+    quint64 m_start = 0;
+};
