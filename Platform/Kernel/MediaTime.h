@@ -30,6 +30,7 @@ public:
 
     MediaTime operator+(const MediaTime &other) const;
     MediaTime operator-(const MediaTime &other) const;
+    /// Rounded to the nearest unit, after a timescale under 1000 was made a thousand times finer.
     MediaTime multiplied(double factor) const;
     std::strong_ordering operator<=>(const MediaTime &other) const;
     bool operator==(const MediaTime &other) const { return (*this <=> other) == std::strong_ordering::equal; }

@@ -1,0 +1,119 @@
+#include "Platform/Kernel/Url.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+namespace {
+struct Reading {
+    const char *text, *scheme, *user, *password, *host;
+    int port;
+    const char *path, *query;
+};
+
+QString textOf(const char *text) {
+    return text ? QString::fromUtf8(text) : QString();
+}
+} // namespace
+
+TEST(Url, PartsAreReadAndTheTextStays) {
+    const Reading readings[] = {
+        {"http://h/a%7Eb?q=%20#f", "http", nullptr, nullptr, "h", -1, "/a~b", "q= "},
+        {"sftp://me%40home:p%3Aw@Host.Example:2222/x/", "sftp", "me@home", "p:w", "Host.Example", 2222, "/x",
+            nullptr},
+        // Accounts keep a whole credential, or a whole address, where the host stands.
+        {"googledrive://me:@QWxhZGRpbjpPcGVu+U2VzYW1l%2Fx==/root", "googledrive", "me", "",
+            "QWxhZGRpbjpPcGVu+U2VzYW1l/x==", -1, "/root", nullptr},
+        {"zip://http%3A%2F%2Fu%3Ap%40Server%2Fa%20b.zip/in", "zip", nullptr, nullptr,
+            "http://u:p@Server/a b.zip", -1, "/in", nullptr},
+        {"dropbox://user:secret@/Folder", "dropbox", "user", "secret", "", -1, "/Folder", nullptr},
+        {"http://[fe80::1]:8080/", "http", nullptr, nullptr, "fe80::1", 8080, "/", nullptr},
+        {"http://[::1]/", "http", nullptr, nullptr, "::1", -1, "/", nullptr},
+        {"http://h?a=1", "http", nullptr, nullptr, "h", -1, "", "a=1"},
+        {"http://h:/x", "http", nullptr, nullptr, "h", -1, "/x", nullptr},
+        {"file:///tmp/M%C3%BC.m4a", "file", nullptr, nullptr, "", -1, "/tmp/Mü.m4a", nullptr},
+        {"mailto:me@h", "mailto", nullptr, nullptr, nullptr, -1, "me@h", nullptr},
+        {"a/b", nullptr, nullptr, nullptr, nullptr, -1, "a/b", nullptr},
+    };
+    for (const Reading &reading : readings) {
+        SCOPED_TRACE(reading.text);
+        const Url url = Url::fromString(textOf(reading.text));
+        EXPECT_EQ(url.toString(), textOf(reading.text));
+        EXPECT_EQ(url.scheme(), textOf(reading.scheme));
+        EXPECT_EQ(url.user(), textOf(reading.user));
+        EXPECT_EQ(url.password(), textOf(reading.password));
+        EXPECT_EQ(url.host(), textOf(reading.host));
+        EXPECT_EQ(url.port(), reading.port);
+        EXPECT_EQ(url.path(), textOf(reading.path));
+        EXPECT_EQ(url.query(), textOf(reading.query));
+        // Absent and empty differ.
+        EXPECT_EQ(url.user().isNull(), !reading.user);
+        EXPECT_EQ(url.password().isNull(), !reading.password);
+        EXPECT_EQ(url.host().isNull(), !reading.host);
+        EXPECT_EQ(url.query().isNull(), !reading.query);
+    }
+}
+
+TEST(Url, TextsThatAreNoAddress) {
+    for (const char *text : {"", "http://h/a b", "http://h/ü", "http://h/%zz", "http://h/%4",
+             "http://h:port/", "http://a@b@h/", "http://h/a\nb", "http://h/<x>", "http://[::1/"})
+        EXPECT_TRUE(Url::fromString(textOf(text)).isNull()) << text;
+}
+
+TEST(Url, LinksAreResolved) {
+    const Url base = Url::fromString(QStringLiteral("http://u:p@Host/b/c/d;p?q"));
+    const char *const links[][2] = {{"g", "http://u:p@Host/b/c/g"}, {"./g/", "http://u:p@Host/b/c/g/"},
+        {"/g?y", "http://u:p@Host/g?y"}, {"//g", "http://g"}, {"?y", "http://u:p@Host/b/c/d;p?y"},
+        {"#s", "http://u:p@Host/b/c/d;p?q#s"}, {"../../../g", "http://u:p@Host/g"},
+        {"..", "http://u:p@Host/b/"}, {"https://x/%7e", "https://x/%7e"},
+        {"g;x=1/../y", "http://u:p@Host/b/c/y"}};
+    for (const auto &[link, expected] : links)
+        EXPECT_EQ(Url::fromString(textOf(link), base).toString(), textOf(expected)) << link;
+}
+
+TEST(Url, PathsChangeAndTheRestStays) {
+    const Url url = Url::fromString(QStringLiteral("dav://U%7E:p@QUJD==/a%2Fb/c.x?q=1"));
+    EXPECT_EQ(url.deletingLastPathComponent().toString(), u"dav://U%7E:p@QUJD==/a%2Fb/?q=1");
+    EXPECT_EQ(url.appendingPathComponent(QStringLiteral("/d e"), true).toString(),
+        u"dav://U%7E:p@QUJD==/a%2Fb/c.x/d%20e/?q=1");
+    EXPECT_EQ(url.deletingPathExtension().appendingPathExtension(QStringLiteral("m4a")).toString(),
+        u"dav://U%7E:p@QUJD==/a%2Fb/c.m4a?q=1");
+    EXPECT_EQ(url.pathComponents(),
+        QStringList({QStringLiteral("/"), QStringLiteral("a/b"), QStringLiteral("c.x")}));
+    EXPECT_EQ(url.pathExtension(), u"x");
+    const Url root = Url::fromString(QStringLiteral("http://h"));
+    EXPECT_EQ(root.appendingPathComponent(QStringLiteral("a")).toString(), u"http://h/a");
+    EXPECT_EQ(root.appendingPathComponent(QStringLiteral("a"))
+                  .deletingLastPathComponent()
+                  .deletingLastPathComponent()
+                  .toString(),
+        u"http://h/");
+    EXPECT_EQ(
+        Url::fromString(QStringLiteral("file:///a/./b/../c/")).standardized().toString(), u"file:///a/c/");
+    EXPECT_EQ(Url::fromString(QStringLiteral("file:///a/")).lastPathComponent(), u"a");
+    EXPECT_EQ(Url::fromString(QStringLiteral("file:///")).lastPathComponent(), u"/");
+}
+
+TEST(Url, FilePathsGoThereAndBack) {
+    for (const char *path : {"/", "/tmp/a b", "/tmp/100%?#;[x]", "/tmp/Mü/😀\n.m4a"}) {
+        const Url url = Url::fromFilePath(textOf(path), false);
+        EXPECT_TRUE(url.isFileUrl());
+        EXPECT_EQ(url.path(), textOf(path));
+    }
+    QTemporaryDir folder;
+    const QString real = QDir(folder.path()).canonicalPath();
+    ASSERT_TRUE(QDir(real).mkdir(QStringLiteral("there")));
+    ASSERT_TRUE(QFile::link(real + QStringLiteral("/there"), real + QStringLiteral("/link")));
+    const Url link = Url::fromFilePath(real + QStringLiteral("/link"));
+    EXPECT_TRUE(link.hasFolderPath());
+    EXPECT_EQ(link.appendingPathComponent(QStringLiteral("new/x")).resolvingSymlinks().path(),
+        real + QStringLiteral("/there/new/x"));
+}
+
+TEST(Url, BrokenEscapesDecodeToNothing) {
+    EXPECT_TRUE(percentDecoded(QStringLiteral("a%")).isNull());
+    EXPECT_TRUE(percentDecoded(QStringLiteral("%C3")).isNull());
+    EXPECT_TRUE(percentDecoded(QStringLiteral("%FFx")).isNull());
+    EXPECT_EQ(percentDecoded(QStringLiteral("%EF%BB%BFa")).size(), 2);
+}
