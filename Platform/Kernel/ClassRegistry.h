@@ -4,10 +4,11 @@
 
 #include <QStringList>
 
-/// Makes objects by class name, for parts of the system that may be missing and for classes named in stored text.
+/// Makes objects by class name, for parts of the system that may be missing and for classes named in stored
+/// text.
 ///
-/// Every module registers its classes in an explicit call at start. A purpose keeps the names that outside text
-/// may give (JSON, archives) apart from all others.
+/// Every module registers its classes in an explicit call at start. A purpose keeps the names that outside
+/// text may give (JSON, archives) apart from all others.
 class ClassRegistry {
 public:
     using Factory = std::function<ObjectPointer()>;

@@ -24,16 +24,17 @@ public:
 
     const QString &label() const;
     void async(std::function<void()> job);
-    /// Runs the job in its turn and waits for it. From a job of the same serial queue it runs at once.
+    /// Runs the job in its turn, on the calling thread where the queue isn't main, and returns after it. From
+    /// a job of the same queue it runs at once. What the job throws reaches the caller.
     void sync(const std::function<void()> &job);
-    /// The delay counts on the main loop's clock.
+    /// The delay counts on the main loop's clock and ends when the main loop runs.
     void after(double seconds, std::function<void()> job);
     /// Whether the caller is a job of this queue, or runs inside a sync() of one.
     bool isCurrent() const;
     /// Jobs that have not begun wait while suspended.
     void suspend();
     void resume();
-    /// Waits until all jobs given so far have run.
+    /// Waits until all jobs given so far have run and are destroyed. Not for a job of this queue.
     void drain();
 
 private:
@@ -45,7 +46,8 @@ private:
 /// Counts up and down; wait() blocks at zero. May be signalled from any thread.
 class Semaphore {
 public:
-    explicit Semaphore(int count = 0) : m_count(count) {}
+    explicit Semaphore(int count = 0)
+        : m_count(count) {}
     void signal();
     void wait();
     /// In real time. Answers false when it gave up.

@@ -24,16 +24,6 @@ private:
     std::shared_ptr<State> m_state;
 };
 
-/// Where time comes from. Replaced in tests.
-class Clock {
-public:
-    virtual ~Clock() = default;
-    /// The wall clock.
-    virtual Date now() const = 0;
-    /// Seconds that only grow, whatever is done to the wall clock; they stand still while the machine sleeps.
-    virtual double uptime() const = 0;
-};
-
 /// The main thread's queue of calls, and every delay of the system.
 ///
 /// All functions may be called from any thread; the calls come on the main thread, in order.
@@ -48,14 +38,16 @@ public:
     [[nodiscard]] Timer after(double seconds, std::function<void()> call);
     [[nodiscard]] Timer repeat(double seconds, std::function<void()> call);
 
+    /// The wall clock.
     Date now() const;
+    /// Seconds that only grow, whatever is done to the wall clock; they stand still while the machine sleeps.
     double uptime() const;
 
     /// Runs calls until quit(), inside Qt's loop where an application object exists.
     int run();
     void quit(int code = 0);
-    /// Runs what is due until `condition` holds or `seconds` of real time have gone; answers whether it holds.
-    /// For callers on the main thread that must wait for something which needs the main thread.
+    /// Runs what is due until `condition` holds or `seconds` of real time have gone; answers whether it
+    /// holds. For callers on the main thread that must wait for something which needs the main thread.
     bool runUntil(const std::function<bool()> &condition, double seconds);
     /// Runs what is due now, without waiting.
     void runPending();

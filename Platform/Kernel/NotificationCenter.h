@@ -18,8 +18,8 @@ public:
 
     void post(const QString &name, const ObjectPointer &object = nullptr, const QVariantMap &userInfo = {});
     /// The block is called until the Observation goes. With an object, only for that object's notices.
-    [[nodiscard]] Observation addObserver(const QString &name, std::function<void(const Notification &)> block,
-        const ObjectPointer &object = nullptr);
+    [[nodiscard]] Observation addObserver(const QString &name,
+        std::function<void(const Notification &)> block, const ObjectPointer &object = nullptr);
 
 private:
     struct Private;

@@ -6,6 +6,7 @@
 #include <QString>
 #include <QVariant>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -41,15 +42,21 @@ enum ObservationOption : unsigned {
 class Observer {
 public:
     virtual ~Observer() = default;
-    virtual void observeValueForKey(const QString &key, Object *object, const Change &change, void *context) = 0;
+    virtual void observeValueForKey(
+        const QString &key, Object *object, const Change &change, void *context) = 0;
 };
 
 /// Ends a block's observation when it goes. May outlive the observed object.
+///
+/// After end() no call begins; one that runs on another thread at that moment still finishes. A block that
+/// may be called from other threads therefore holds what it uses by weak pointer.
 class Observation {
 public:
     Observation() = default;
-    explicit Observation(std::function<void()> end) : m_end(std::move(end)) {}
-    Observation(Observation &&other) noexcept : m_end(std::exchange(other.m_end, nullptr)) {}
+    explicit Observation(std::function<void()> end)
+        : m_end(std::move(end)) {}
+    Observation(Observation &&other) noexcept
+        : m_end(std::exchange(other.m_end, nullptr)) {}
     Observation &operator=(Observation &&other) noexcept {
         if (this != &other) {
             end();
@@ -92,14 +99,15 @@ public:
     /// Removes the latest registration that fits; does nothing if there is none.
     void removeObserver(const Observer *observer, const QString &key, void *context = nullptr);
     /// The block is called until the returned Observation goes.
-    [[nodiscard]] Observation observe(const QString &key, std::function<void(const Change &)> block,
-        unsigned options = 0);
+    [[nodiscard]] Observation observe(
+        const QString &key, std::function<void(const Change &)> block, unsigned options = 0);
 
-    // Setters bracket each change with these two. `kind` and `indexes` are those of an ordered collection's change.
-    void willChangeValueForKey(const QString &key, Change::Kind kind = Change::Kind::Setting,
-        const IndexSet &indexes = {});
-    void didChangeValueForKey(const QString &key, Change::Kind kind = Change::Kind::Setting,
-        const IndexSet &indexes = {});
+    // Setters bracket each change with these two. `kind` and `indexes` are those of an ordered collection's
+    // change.
+    void willChangeValueForKey(
+        const QString &key, Change::Kind kind = Change::Kind::Setting, const IndexSet &indexes = {});
+    void didChangeValueForKey(
+        const QString &key, Change::Kind kind = Change::Kind::Setting, const IndexSet &indexes = {});
 
     template <typename T>
     std::shared_ptr<T> sharedFrom(T *) const {
@@ -107,10 +115,12 @@ public:
     }
 
 private:
-    std::shared_ptr<ObservationList> observations() const;
+    ObservationList &observations();
 
     mutable std::recursive_mutex m_monitor;
-    mutable std::shared_ptr<ObservationList> m_observations;
+    // Made at the first observer and kept until the object goes; the plain pointer tells whether it is there.
+    std::shared_ptr<ObservationList> m_observationsOwner;
+    std::atomic<ObservationList *> m_observations = nullptr;
 };
 
 /// Brackets a change of `key` on `object` while it lives.
@@ -118,7 +128,10 @@ class ChangeScope {
 public:
     ChangeScope(Object *object, const QString &key, Change::Kind kind = Change::Kind::Setting,
         const IndexSet &indexes = {})
-        : m_object(object), m_key(key), m_kind(kind), m_indexes(indexes) {
+        : m_object(object)
+        , m_key(key)
+        , m_kind(kind)
+        , m_indexes(indexes) {
         m_object->willChangeValueForKey(m_key, m_kind, m_indexes);
     }
     ~ChangeScope() { m_object->didChangeValueForKey(m_key, m_kind, m_indexes); }
@@ -132,11 +145,11 @@ private:
     IndexSet m_indexes;
 };
 
-/// Makes a T, then runs its init(…), if it has one that takes these arguments; else they go to the constructor.
-/// Null when init answers false.
+/// Makes a T, then runs its init(…), if it has one that takes these arguments; else they go to the
+/// constructor. Null when init answers false.
 template <typename T, typename... Arguments>
 std::shared_ptr<T> make(Arguments &&...arguments) {
-    if constexpr (requires(T &object) { object.init(std::forward<Arguments>(arguments)...); }) {
+    if constexpr (requires(T & object) { object.init(std::forward<Arguments>(arguments)...); }) {
         auto object = std::make_shared<T>();
         using Result = decltype(object->init(std::forward<Arguments>(arguments)...));
         if constexpr (std::is_same_v<Result, bool>) {
