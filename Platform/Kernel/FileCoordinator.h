@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
 
+#include <atomic>
 #include <functional>
 
 class DispatchQueue;
@@ -16,31 +17,54 @@ public:
     virtual Url presentedItemUrl() const = 0;
     virtual std::shared_ptr<DispatchQueue> presentedItemQueue() const = 0;
 
+    /// What a presenter wants to do when it has its file back; may be empty. Comes on its queue.
+    using Reacquirer = std::function<void()>;
     /// Another coordinator is about to read or write: give the file up, then call `ready` (once, any thread).
-    virtual void relinquishToReader(const std::function<void()> &ready) { ready(); }
-    virtual void relinquishToWriter(const std::function<void()> &ready) { ready(); }
+    virtual void relinquishToReader(const std::function<void(const Reacquirer &)> &ready) { ready({}); }
+    virtual void relinquishToWriter(const std::function<void(const Reacquirer &)> &ready) { ready({}); }
     /// Unsaved changes belong in the file before another one reads it.
     virtual void savePresentedItemChanges(const std::function<void(const Error &)> &done) { done({}); }
     virtual void presentedItemDidMove(const Url &) {}
     /// Also after changes by other programs.
     virtual void presentedItemDidChange() {}
-    virtual void accommodatePresentedItemDeletion(const std::function<void(const Error &)> &done) { done({}); }
+    virtual void accommodatePresentedItemDeletion(const std::function<void(const Error &)> &done) {
+        done({});
+    }
+
+    // The same for what lies in a presented folder. A removed item counts as changed.
+    virtual void accommodatePresentedSubitemDeletion(
+        const Url &, const std::function<void(const Error &)> &done) {
+        done({});
+    }
     virtual void presentedSubitemDidAppear(const Url &) {}
     virtual void presentedSubitemDidChange(const Url &) {}
     virtual void presentedSubitemDidMove(const Url &, const Url &) {}
 };
 
-/// Lets threads share files: readers together, a writer alone. A folder's writer excludes what lies inside it.
+/// An access to a file that lasts as long as this.
+class FileAccess {
+public:
+    virtual ~FileAccess() = default;
+    /// Where the file is.
+    virtual Url url() const = 0;
+};
+
+/// Lets threads share files: readers together, a writer alone. A folder's writer excludes what lies inside
+/// it.
 ///
-/// Coordinators of one presenter never wait for each other, a read nested in one's own write is granted at once,
-/// and metadata-only reads never wait. The accessor gets the place where the file is when its turn comes.
-class FileCoordinator : public std::enable_shared_from_this<FileCoordinator> {
+/// Coordinators of one presenter never wait for each other, a read nested in one's own write is granted at
+/// once, and metadata-only reads never wait. The accessor gets the place where the file is when its turn
+/// comes. A writer that waits doesn't hold up new readers: a file may be read for hours, and others want to
+/// read it too.
+///
+/// Presenters hear of what others do, never of what coordinators of their own do. Any error that one answers
+/// a coordinator with, ends that call.
+class FileCoordinator {
 public:
     enum ReadingOption : unsigned {
         ReadingWithoutChanges = 1,
         ReadingResolvesSymbolicLink = 2,
         ReadingImmediatelyAvailableMetadataOnly = 4,
-        ReadingForUploading = 8,
     };
     enum WritingOption : unsigned {
         WritingForDeleting = 1,
@@ -51,6 +75,8 @@ public:
     };
     using Accessor = std::function<void(const Url &)>;
 
+    /// The presenter is held weakly. To be called again when its URL has changed, unless it was told so
+    /// itself.
     static void addPresenter(const std::shared_ptr<FilePresenter> &presenter);
     static void removePresenter(const FilePresenter *presenter);
     static QList<std::shared_ptr<FilePresenter>> presenters();
@@ -58,11 +84,13 @@ public:
     explicit FileCoordinator(const std::shared_ptr<FilePresenter> &presenter = nullptr);
     ~FileCoordinator();
 
-    /// Wait for their turn, run the accessor on this thread and answer true; false, with an error, when cancelled.
+    /// Wait for their turn, run the accessor on this thread and answer true; false, with an error, when
+    /// cancelled.
     bool read(const Url &url, unsigned options, const Accessor &accessor, Error *error = nullptr);
     bool write(const Url &url, unsigned options, const Accessor &accessor, Error *error = nullptr);
-    bool readAndWrite(const Url &reading, unsigned readingOptions, const Url &writing, unsigned writingOptions,
-        const std::function<void(const Url &, const Url &)> &accessor, Error *error = nullptr);
+    bool readAndWrite(const Url &reading, unsigned readingOptions, const Url &writing,
+        unsigned writingOptions, const std::function<void(const Url &, const Url &)> &accessor,
+        Error *error = nullptr);
     bool writeBoth(const Url &first, unsigned firstOptions, const Url &second, unsigned secondOptions,
         const std::function<void(const Url &, const Url &)> &accessor, Error *error = nullptr);
     /// Runs the accessor on `queue` when its turn comes; `error` is set when it was cancelled.
@@ -71,12 +99,18 @@ public:
     void writeAsync(const Url &url, unsigned options, const std::shared_ptr<DispatchQueue> &queue,
         const std::function<void(const Url &, const Error &)> &accessor);
 
+    /// Wait for their turn, then keep the access until the answer's last copy goes, on whatever thread. Null,
+    /// with an error, when cancelled.
+    std::shared_ptr<const FileAccess> beginReading(const Url &url, unsigned options, Error *error = nullptr);
+    std::shared_ptr<const FileAccess> beginWriting(const Url &url, unsigned options, Error *error = nullptr);
+
     /// To be called inside a write that moves the file: those who wait, and presenters, learn the new place.
     void itemMoved(const Url &from, const Url &to);
-    /// Ends the waiting of this coordinator's calls, now and later. From any thread.
+    /// Ends this coordinator's calls that wait, and all later ones at once. From any thread.
     void cancel();
 
 private:
-    struct Private;
-    std::unique_ptr<Private> d;
+    const std::shared_ptr<FilePresenter> m_presenter;
+    /// Stands for this coordinator in its requests, which may outlive it.
+    const std::shared_ptr<std::atomic<bool>> m_cancelled;
 };

@@ -2,6 +2,8 @@
 
 #include "Platform/Kernel/FileWrites.h"
 
+#include <QDir>
+
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
@@ -224,6 +226,23 @@ bool liesIn(const QByteArray &path, const QByteArray &folder) {
     const auto outer = std::filesystem::canonical(folder.toStdString(), ignored);
     return !inner.empty() && !outer.empty() &&
            std::mismatch(outer.begin(), outer.end(), inner.begin(), inner.end()).first == outer.end();
+}
+
+bool isBelow(const QByteArray &path, const QByteArray &folder) {
+    if (folder == "/")
+        return path.size() > 1;
+    return path.size() > folder.size() && path.startsWith(folder) && path.at(folder.size()) == '/';
+}
+
+QByteArray canonicalPath(const QString &path) {
+    const QByteArray item = systemPath(QDir::cleanPath(QDir::current().absoluteFilePath(path)));
+    if (item.size() <= 1)
+        return item;
+    char parent[PATH_MAX];
+    if (!::realpath(parentOf(item).constData(), parent))
+        return item;
+    const QByteArray folder(parent);
+    return (folder == "/" ? QByteArray() : folder) + item.mid(item.lastIndexOf('/'));
 }
 
 bool readNames(const QByteArray &folder, QList<QByteArray> &names) {

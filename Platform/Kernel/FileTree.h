@@ -19,6 +19,12 @@ bool isThere(const QByteArray &path, struct stat *status = nullptr);
 /// Whether `path` names `folder` or something below it, links resolved. Both must exist.
 bool liesIn(const QByteArray &path, const QByteArray &folder);
 
+/// Whether `path` lies below `folder`, by the text alone.
+bool isBelow(const QByteArray &path, const QByteArray &folder);
+/// The one name under which everybody knows an item: absolute, links in its parents resolved. It need not
+/// exist.
+QByteArray canonicalPath(const QString &path);
+
 /// Names in the folder, without "." and "..". False, with errno set, on failure.
 bool readNames(const QByteArray &folder, QList<QByteArray> &names);
 
