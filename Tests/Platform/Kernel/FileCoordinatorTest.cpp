@@ -214,8 +214,9 @@ TEST_F(FileCoordinatorTest, PresentersHearWhatOthersDo) {
         files.writeFile("4", folder.filePath("own.m4a"));
     });
     EXPECT_EQ(memo->next(), "relinquish");
-    EXPECT_EQ(memo->next(), "reacquire");
-    EXPECT_EQ(memo->next(), "changed");
+    // The news may come while the other one still writes.
+    EXPECT_THAT(
+        (QStringList{memo->next(), memo->next()}), testing::UnorderedElementsAre("reacquire", "changed"));
     FileCoordinator(memo).write(memo->presentedItemUrl(), FileCoordinator::WritingForDeleting,
         [&](const Url &url) { files.removeItem(url.path()); });
     EXPECT_EQ(list->next(), "deleting moved.m4a");
