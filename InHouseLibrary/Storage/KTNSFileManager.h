@@ -1,0 +1,151 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/KTNSFileAttributes.h"
+#include "Platform/Kernel/Error.h"
+#include "Platform/Kernel/MappedFile.h"
+#include "Platform/Kernel/Object.h"
+#include "Platform/Kernel/Url.h"
+
+#include <optional>
+
+class KTNSProgress;
+
+inline const QString KTNSFileManagerErrorDomain = QStringLiteral("FileManager Error");
+inline constexpr int KTNSFileManagerNotImplemented = 1;
+
+/// The one interface to every store of files: folders, the trash, archives, remote services.
+///
+/// A URL's path names an item, "/" alone the root; its other parts name the store or account. Operations that
+/// make an item answer its URL, which may differ from the one given: go on with that one. Every operation
+/// blocks until the store has answered, so long ones belong off the main thread. On failure it answers null,
+/// false or empty and fills the error. A given progress is kept up to date and finished, with the error if
+/// there was one; cancelling it ends the operation.
+///
+/// A store overrides the protected do… functions that it supports; the public ones only call them. Operations
+/// that a store lacks fail with KTNSFileManagerNotImplemented, apart from those that can be made of others.
+class KTNSFileManager : public Object {
+public:
+    using Progress = std::shared_ptr<KTNSProgress>;
+    using AttributesList = QList<QVariantMap>;
+
+    /// One instance of this very class, which implements nothing.
+    static std::shared_ptr<KTNSFileManager> defaultManager();
+
+    Url urlForCreatingDirectoryAtURL(const Url &url, bool withIntermediateDirectories,
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doCreateDirectory(url, withIntermediateDirectories, attributes, error, progress);
+    }
+    Url urlForCreatingFileAtURL(const Url &url, const MappedFile &contents,
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doCreateFileWithContents(url, contents, attributes, error, progress);
+    }
+    /// From a file of this device, which stays.
+    Url urlForCreatingFileAtURL(const Url &url, const Url &contentsFromURL,
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doCreateFileFromURL(url, contentsFromURL, attributes, error, progress);
+    }
+    /// From data, by way of a temporary file: for stores that send files.
+    Url urlForCreatingFileAtURLCreatingURLWithContents(const Url &url, const MappedFile &contents,
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr);
+    Url urlForCopyingItemAtURL(
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doCopyItem(url, toURL, error, progress);
+    }
+    Url urlForMovingItemAtURL(
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doMoveItem(url, toURL, error, progress);
+    }
+    /// A folder goes with its content.
+    bool removeItemAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doRemoveItem(url, error, progress);
+    }
+    /// The children's KTNSFileNames; nothing on failure. `contentsAttributes` gets their attributes in the
+    /// same order.
+    std::optional<QStringList> contentsOfDirectoryAtURL(const Url &url, Error *error = nullptr,
+        AttributesList *contentsAttributes = nullptr, const Progress &progress = nullptr) {
+        return doContentsOfDirectory(url, error, contentsAttributes, progress);
+    }
+    QVariantMap attributesOfItemAtURL(
+        const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doAttributesOfItem(url, error, progress);
+    }
+    /// Null on failure. `cacheAbsolutePath` gets the path of a local file with the same bytes, which the
+    /// caller may remove.
+    MappedFile contentsAtURL(const Url &url, Error *error = nullptr, QString *cacheAbsolutePath = nullptr,
+        const Progress &progress = nullptr) {
+        return doContents(url, error, cacheAbsolutePath, progress);
+    }
+    bool setAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error = nullptr,
+        const Progress &progress = nullptr) {
+        return doSetAttributes(attributes, ofItemAtURL, error, progress);
+    }
+    bool fileExistsAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doFileExists(url, error, progress);
+    }
+    /// KTNSFileSystemSize and KTNSFileSystemFreeSize.
+    QVariantMap attributesOfFileSystemForURL(
+        const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
+        return doAttributesOfFileSystem(url, error, progress);
+    }
+
+    // The same with a flag for an answer.
+    bool createDirectoryAtURL(const Url &url, bool withIntermediateDirectories,
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
+        return bool(
+            urlForCreatingDirectoryAtURL(url, withIntermediateDirectories, attributes, error, progress));
+    }
+    bool createFileAtURL(const Url &url, const MappedFile &contents, const QVariantMap &attributes = {},
+        Error *error = nullptr, const Progress &progress = nullptr) {
+        return bool(urlForCreatingFileAtURL(url, contents, attributes, error, progress));
+    }
+    bool createFileAtURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes = {},
+        Error *error = nullptr, const Progress &progress = nullptr) {
+        return bool(urlForCreatingFileAtURL(url, contentsFromURL, attributes, error, progress));
+    }
+    bool copyItemAtURL(
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
+        return bool(urlForCopyingItemAtURL(url, toURL, error, progress));
+    }
+    bool moveItemAtURL(
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
+        return bool(urlForMovingItemAtURL(url, toURL, error, progress));
+    }
+    QStringList directoryContentsAtURL(const Url &url) {
+        return contentsOfDirectoryAtURL(url).value_or(QStringList());
+    }
+
+    /// Copies by reading and creating, folders with their content. For the doCopyItem() of stores that can't
+    /// copy. A child that fails doesn't stop the others; the last such error is the answer's.
+    Url urlForCopyingItemAtURLCreatingItemAtURL(
+        const Url &url, const Url &creatingItemAtURL, Error *error, const Progress &progress);
+    /// The failure of what a store doesn't implement. Answers false.
+    static bool setError(Error *error, const Progress &progress);
+
+    /// Whether addressing names are identifiers, unique in the whole store.
+    virtual bool areFileNamesGloballyUnique() const { return false; }
+    /// How readable names are compared where none matches exactly.
+    virtual Qt::CaseSensitivity fileNameCompareOptions() const { return Qt::CaseInsensitive; }
+
+protected:
+    /// Makes missing parents one by one through itself, without `withIntermediateDirectories`.
+    virtual Url doCreateDirectory(const Url &url, bool withIntermediateDirectories,
+        const QVariantMap &attributes, Error *error, const Progress &progress);
+    virtual Url doCreateFileWithContents(const Url &url, const MappedFile &contents,
+        const QVariantMap &attributes, Error *error, const Progress &progress);
+    /// Maps the file and creates from its contents.
+    virtual Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
+        Error *error, const Progress &progress);
+    virtual Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress);
+    virtual Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress);
+    virtual bool doRemoveItem(const Url &url, Error *error, const Progress &progress);
+    virtual std::optional<QStringList> doContentsOfDirectory(
+        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress);
+    virtual QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress);
+    virtual MappedFile doContents(
+        const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress);
+    virtual bool doSetAttributes(
+        const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress);
+    /// Asks for the attributes.
+    virtual bool doFileExists(const Url &url, Error *error, const Progress &progress);
+    virtual QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress);
+};
