@@ -332,7 +332,8 @@ bool FileManager::writeFile(
 
 QByteArray FileManager::contentsOfFile(const QString &path, Error *error) const {
     const QByteArray item = systemPath(path);
-    const int file = ::open(item.constData(), O_RDONLY | O_CLOEXEC);
+    // A pipe without a writer would block for ever.
+    const int file = ::open(item.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     struct stat status;
     if (file < 0 || ::fstat(file, &status) != 0) {
         failed(error, item, false);
@@ -381,6 +382,23 @@ bool FileManager::copyItem(
         return failed(error, number, target);
     }
     return true;
+}
+
+bool FileManager::copyItemReplacing(
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QByteArray source = systemPath(from);
+    const QByteArray target = systemPath(to);
+    if (!isThere(target))
+        return copyItem(from, to, error, progress);
+    if (liesIn(target, source) || liesIn(source, target))
+        return failed(error, EINVAL, target);
+    const QByteArray temporary = copyNear(source, target, false, progress, error);
+    if (temporary.isEmpty())
+        return false;
+    if (replaceItem(to, textOf(temporary), error))
+        return true;
+    discardTree(temporary);
+    return false;
 }
 
 bool FileManager::moveItem(

@@ -69,6 +69,9 @@ public:
     /// is cancelled leaves nothing behind.
     bool copyItem(
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
+    /// The same, in the place of what stands there, which stays if the copy fails.
+    bool copyItemReplacing(const QString &from, const QString &to, Error *error = nullptr,
+        const CopyProgress &progress = {});
     /// Across file systems it copies, syncs, then removes; only then is there progress to hear of.
     bool moveItem(
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});

@@ -77,9 +77,9 @@ MappedFile::MappedFile(const QByteArray &bytes)
 
 MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qint64 length) {
     const QByteArray name = systemPath(path);
-    const int file = ::open(name.constData(), O_RDONLY | O_CLOEXEC);
+    const int file = ::open(name.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     struct stat status;
-    if (file < 0 || ::fstat(file, &status) != 0 || S_ISDIR(status.st_mode)) {
+    if (file < 0 || ::fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
         fail(error, Error::fromErrno(file < 0 ? errno : EISDIR, path));
         if (file >= 0)
             ::close(file);

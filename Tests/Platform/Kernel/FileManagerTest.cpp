@@ -39,6 +39,7 @@ TEST_F(FileManagerTest, AnyFailedWriteLeavesTheOldStateWhole) {
         {"write", [&] { return files.writeFile("new", at("target"), &error); }},
         {"copy", [&] { return files.copyItem(at("tree"), at("copy"), &error); }},
         {"move", [&] { return files.moveItem(at("tree"), at("moved"), &error); }},
+        {"copy over", [&] { return files.copyItemReplacing(at("spareTree"), at("tree"), &error); }},
         {"replace file", [&] { return files.replaceItem(at("target"), at("spare"), &error); }},
         {"replace folder", [&] { return files.replaceItem(at("tree"), at("spareTree"), &error); }},
     };
