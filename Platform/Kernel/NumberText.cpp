@@ -9,6 +9,8 @@
 
 #include <array>
 #include <cmath>
+#include <map>
+#include <mutex>
 #include <vector>
 
 namespace {
@@ -41,20 +43,27 @@ double finestUnit(double seconds, int maximumUnits) {
 
 QString NumberText::decimal(double value, int minimumFractionDigits, int maximumFractionDigits,
     bool withGrouping, const QString &locale) {
+    // Making a formatter takes longer than a list of files has time for.
+    static std::mutex mutex;
+    static auto &formatters = *new std::map<std::tuple<QByteArray, int, int, bool>, UNumberFormat *>;
+    const QByteArray name = localeForIcu(locale);
+    const std::lock_guard lock(mutex);
     UErrorCode status = U_ZERO_ERROR;
-    UNumberFormat *formatter =
-        unum_open(UNUM_DECIMAL, nullptr, 0, localeForIcu(locale).constData(), nullptr, &status);
-    if (U_FAILURE(status))
-        return QString::number(value, 'f', maximumFractionDigits);
-    unum_setAttribute(formatter, UNUM_MIN_FRACTION_DIGITS, minimumFractionDigits);
-    unum_setAttribute(formatter, UNUM_MAX_FRACTION_DIGITS, maximumFractionDigits);
-    unum_setAttribute(formatter, UNUM_MIN_INTEGER_DIGITS, 1);
-    unum_setAttribute(formatter, UNUM_GROUPING_USED, withGrouping);
-    unum_setAttribute(formatter, UNUM_ROUNDING_MODE, UNUM_ROUND_HALFEVEN);
+    UNumberFormat *&formatter =
+        formatters[{name, minimumFractionDigits, maximumFractionDigits, withGrouping}];
+    if (!formatter) {
+        formatter = unum_open(UNUM_DECIMAL, nullptr, 0, name.constData(), nullptr, &status);
+        if (U_FAILURE(status))
+            return QString::number(value, 'f', maximumFractionDigits);
+        unum_setAttribute(formatter, UNUM_MIN_FRACTION_DIGITS, minimumFractionDigits);
+        unum_setAttribute(formatter, UNUM_MAX_FRACTION_DIGITS, maximumFractionDigits);
+        unum_setAttribute(formatter, UNUM_MIN_INTEGER_DIGITS, 1);
+        unum_setAttribute(formatter, UNUM_GROUPING_USED, withGrouping);
+        unum_setAttribute(formatter, UNUM_ROUNDING_MODE, UNUM_ROUND_HALFEVEN);
+    }
     std::array<UChar, 512> text;
     const int32_t size =
         unum_formatDouble(formatter, value, text.data(), int32_t(text.size()), nullptr, &status);
-    unum_close(formatter);
     return QString::fromUtf16(text.data(), U_SUCCESS(status) ? size : 0);
 }
 
