@@ -1,0 +1,16 @@
+#include "InHouseLibrary/Server/KTNSNetUtilities.h"
+
+#include "Platform/Kernel/Defaults.h"
+
+namespace {
+const QString accessedKey = QStringLiteral("KTNSNetUtilitiesHasAccessedLocalNetwork");
+}
+
+bool KTNSNetUtilities::hasAccessedLocalNetwork() {
+    return Defaults::standard().boolean(accessedKey);
+}
+
+void KTNSNetUtilities::setHasAccessedLocalNetwork(bool hasAccessed) {
+    if (hasAccessed != hasAccessedLocalNetwork())
+        Defaults::standard().set(accessedKey, hasAccessed);
+}
