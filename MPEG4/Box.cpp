@@ -8,28 +8,28 @@ constexpr int deepestLevel = 16;
 
 /// How many bytes stand before the children of a box, or -1 for a leaf.
 qsizetype prefixSize(BoxType type, BoxType parent, QByteArrayView content) {
-    if (parent == boxType("ilst"))
+    if (parent == fourCharCode("ilst"))
         return 0;
     switch (type) {
-    case boxType("moov"):
-    case boxType("trak"):
-    case boxType("edts"):
-    case boxType("mdia"):
-    case boxType("minf"):
-    case boxType("gmhd"):
-    case boxType("dinf"):
-    case boxType("stbl"):
-    case boxType("tref"):
-    case boxType("udta"):
-    case boxType("ilst"):
+    case fourCharCode("moov"):
+    case fourCharCode("trak"):
+    case fourCharCode("edts"):
+    case fourCharCode("mdia"):
+    case fourCharCode("minf"):
+    case fourCharCode("gmhd"):
+    case fourCharCode("dinf"):
+    case fourCharCode("stbl"):
+    case fourCharCode("tref"):
+    case fourCharCode("udta"):
+    case fourCharCode("ilst"):
         return 0;
-    case boxType("stsd"):
+    case fourCharCode("stsd"):
         return 8;
-    case boxType("meta"):
+    case fourCharCode("meta"):
         // The older form has no version and flags.
         return content.size() >= 8 && content.sliced(4, 4) == QByteArrayView("hdlr") ? 0 : 4;
-    case boxType("mp4a"): {
-        if (parent != boxType("stsd"))
+    case fourCharCode("mp4a"): {
+        if (parent != fourCharCode("stsd"))
             return -1;
         BigEndianReader reader(content);
         reader.skip(8);

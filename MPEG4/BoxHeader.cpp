@@ -33,11 +33,11 @@ std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, qui
     return parseBoxHeader(QByteArrayView(bytes, static_cast<qsizetype>(size)), offset, end);
 }
 
-std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset) {
+std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset, quint64 end) {
     // A sound file has a handful; a damaged one must not take all memory.
     constexpr size_t mostBoxes = 100'000;
     std::vector<BoxHeader> headers;
-    quint64 end = file.size();
+    end = std::min(end, file.size());
     while (headers.size() < mostBoxes) {
         auto header = readBoxHeader(file, offset, end);
         // Four zero bytes and no name are the space that a crash left, not a box.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Kernel/FourCharCode.h"
+
 #include <QByteArrayView>
 
 #include <optional>
@@ -7,13 +9,8 @@
 
 class DiskFile;
 
-/// Four characters, the first in the highest byte.
+/// As fourCharCode() makes it.
 using BoxType = quint32;
-
-constexpr BoxType boxType(const char (&name)[5]) {
-    return BoxType(quint8(name[0])) << 24 | BoxType(quint8(name[1])) << 16 | BoxType(quint8(name[2])) << 8 |
-           quint8(name[3]);
-}
 
 /// Where a box lies and what it says about itself.
 struct BoxHeader {
@@ -36,5 +33,5 @@ struct BoxHeader {
 std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end);
 std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, quint64 end);
 
-/// The boxes of a file that follow each other from `offset`, up to the first place that holds none.
-std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset = 0);
+/// The boxes of a file that follow each other from `offset`, up to `end` or the first place that holds none.
+std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset = 0, quint64 end = UINT64_MAX);

@@ -1,6 +1,7 @@
 #include "Platform/Kernel/DiskFile.h"
 
-#include <QFile>
+#include "Platform/Kernel/FileTree.h"
+#include "Platform/Kernel/FileWrites.h"
 
 #include <cerrno>
 
@@ -22,7 +23,7 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
     bool writing = mode == Mode::Writing;
     // Non-blocking, so that a pipe in the place of a file doesn't hold the caller.
     int descriptor =
-        ::open(QFile::encodeName(path).constData(), (writing ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK);
+        ::open(systemPath(path).constData(), (writing ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK);
     if (descriptor < 0)
         return fail(error, Error::fromErrno(errno, path, writing));
     struct stat status;
@@ -76,27 +77,43 @@ QByteArray DiskFile::readAt(quint64 offset, quint64 size, Error *error) const {
 }
 
 bool DiskFile::writeAt(quint64 offset, QByteArrayView bytes, Error *error) {
-    while (!bytes.isEmpty()) {
-        ssize_t written = ::pwrite(
-            m_descriptor, bytes.data(), static_cast<size_t>(bytes.size()), static_cast<off_t>(offset));
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written <= 0)
-            return fail(error, Error::fromErrno(written < 0 ? errno : EIO, m_path, true));
-        bytes = bytes.sliced(written);
-        offset += static_cast<quint64>(written);
+    if (!writeAllAt(m_descriptor, bytes.data(), static_cast<size_t>(bytes.size()), static_cast<off_t>(offset)))
+        return fail(error, Error::fromErrno(errno, m_path, true));
+    return true;
+}
+
+bool DiskFile::copyFrom(const DiskFile &source, quint64 from, quint64 size, quint64 to, Error *error) {
+    // In the kernel as long as it can; some file systems refuse, others answer that nothing was there.
+    ::lseek(source.m_descriptor, static_cast<off_t>(from), SEEK_SET);
+    ::lseek(m_descriptor, static_cast<off_t>(to), SEEK_SET);
+    while (size > 0) {
+        ssize_t copied = FileWrites::current().copy(source.m_descriptor, m_descriptor, size);
+        if (copied <= 0)
+            break;
+        from += static_cast<quint64>(copied);
+        to += static_cast<quint64>(copied);
+        size -= static_cast<quint64>(copied);
+    }
+    constexpr quint64 step = 1 << 20;
+    while (size > 0) {
+        QByteArray bytes = source.readAt(from, std::min(size, step), error);
+        if (bytes.isNull() || !writeAt(to, bytes, error))
+            return false;
+        from += static_cast<quint64>(bytes.size());
+        to += static_cast<quint64>(bytes.size());
+        size -= static_cast<quint64>(bytes.size());
     }
     return true;
 }
 
 bool DiskFile::truncate(quint64 size, Error *error) {
-    if (::ftruncate(m_descriptor, static_cast<off_t>(size)) != 0)
+    if (FileWrites::current().truncate(m_descriptor, static_cast<off_t>(size)) != 0)
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
 }
 
 bool DiskFile::sync(Error *error) {
-    if (::fdatasync(m_descriptor) != 0)
+    if (FileWrites::current().sync(m_descriptor) != 0)
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
 }

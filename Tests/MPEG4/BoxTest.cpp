@@ -6,11 +6,11 @@
 
 namespace {
 QByteArray box(const char (&type)[5], const QByteArray &content) {
-    return BigEndianWriter().u32(quint32(8 + content.size())).u32(boxType(type)).bytes(content);
+    return BigEndianWriter().u32(quint32(8 + content.size())).u32(fourCharCode(type)).bytes(content);
 }
 
 QByteArray wideBox(const char (&type)[5], const QByteArray &content) {
-    return BigEndianWriter().u32(1).u32(boxType(type)).u64(quint64(16 + content.size())).bytes(content);
+    return BigEndianWriter().u32(1).u32(fourCharCode(type)).u64(quint64(16 + content.size())).bytes(content);
 }
 } // namespace
 

@@ -1,0 +1,150 @@
+#include "MPEG4/Document.h"
+
+#include "MPEG4/Track.h"
+
+namespace {
+// Offsets of added media start far behind the end of any file.
+constexpr quint64 firstAddedOffset = quint64(1) << 62;
+constexpr quint64 largestMovie = quint64(1) << 29;
+} // namespace
+
+bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error) {
+    close();
+    if (!m_file.open(path, mode, error))
+        return false;
+    if (movieHeader())
+        return true;
+    close();
+    return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
+}
+
+void Mpeg4Document::close() {
+    m_file.close();
+    m_movie.reset();
+    m_userData.reset();
+    m_added.clear();
+    m_addedEnd = firstAddedOffset;
+}
+
+std::optional<BoxHeader> Mpeg4Document::movieHeader() const {
+    for (const BoxHeader &header : readBoxHeaders(m_file)) {
+        if (header.type == fourCharCode("moov"))
+            return header.size <= largestMovie ? std::optional(header) : std::nullopt;
+    }
+    return {};
+}
+
+Box &Mpeg4Document::movie() {
+    if (!m_movie) {
+        auto header = movieHeader();
+        QByteArray bytes = header ? m_file.readAt(header->offset, header->size) : QByteArray();
+        m_movie = Box::parse(bytes);
+        if (!m_movie) {
+            // Nothing may be written from what couldn't be read.
+            m_file.close();
+            m_movie = Box{.type = fourCharCode("moov")};
+        }
+        if (m_userData)
+            setUserData(*std::exchange(m_userData, {}));
+    }
+    return *m_movie;
+}
+
+Box Mpeg4Document::userData() const {
+    Box none{.type = fourCharCode("udta")};
+    if (m_userData)
+        return *m_userData;
+    if (m_movie) {
+        const Box *box = m_movie->find("udta");
+        return box ? *box : none;
+    }
+    auto movie = movieHeader();
+    if (!movie)
+        return none;
+    for (const BoxHeader &header : readBoxHeaders(m_file, movie->contentOffset(), movie->end())) {
+        if (header.type == fourCharCode("udta"))
+            return Box::parse(m_file.readAt(header.offset, header.size)).value_or(none);
+    }
+    return none;
+}
+
+void Mpeg4Document::setUserData(const Box &userData) {
+    if (m_movie)
+        m_movie->findOrAdd("udta") = userData;
+    else
+        m_userData = userData;
+}
+
+quint64 Mpeg4Document::addMedia(const QByteArray &bytes) {
+    auto size = static_cast<quint64>(bytes.size());
+    m_added.push_back({.offset = m_addedEnd, .size = size, .bytes = bytes});
+    m_addedEnd += size;
+    return m_added.back().offset;
+}
+
+const Mpeg4Document::AddedMedia *Mpeg4Document::addedAt(quint64 offset) const {
+    auto next = std::upper_bound(m_added.begin(), m_added.end(), offset,
+        [](quint64 offset, const AddedMedia &added) { return offset < added.offset; });
+    return next == m_added.begin() ? nullptr : &*std::prev(next);
+}
+
+QByteArray Mpeg4Document::readMedia(quint64 offset, quint64 size) const {
+    if (offset < firstAddedOffset)
+        return m_file.readAt(offset, size);
+    const AddedMedia *added = addedAt(offset);
+    if (!added || offset - added->offset > added->size || size > added->size - (offset - added->offset))
+        return {};
+    quint64 start = offset - added->offset;
+    if (added->bytes.isNull())
+        return m_file.readAt(added->place + start, size);
+    return added->bytes.sliced(static_cast<qsizetype>(start), static_cast<qsizetype>(size));
+}
+
+bool Mpeg4Document::canBeChanged(Error *error) const {
+    // Reading the movie may fail.
+    bool isFragmented = movie().find("mvex");
+    if (!isOpen())
+        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path()));
+    // Fragments find their samples by their place behind the movie.
+    if (isFragmented)
+        return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
+    return true;
+}
+
+std::optional<std::vector<MediaExtent>> Mpeg4Document::usedMedia() const {
+    std::vector<MediaExtent> used;
+    for (const Box *track : tracksOf(movie())) {
+        if (!isSelfContained(*track) || !sampleTableOf(*track))
+            continue;
+        auto chunks = readChunks(*sampleTableOf(*track));
+        if (!chunks)
+            return {};
+        std::copy_if(chunks->begin(), chunks->end(), std::back_inserter(used),
+            [](const MediaExtent &chunk) { return chunk.size > 0 && chunk.offset < firstAddedOffset; });
+    }
+    std::sort(used.begin(), used.end(),
+        [](const MediaExtent &left, const MediaExtent &right) { return left.offset < right.offset; });
+    std::vector<MediaExtent> merged;
+    for (const MediaExtent &chunk : used) {
+        if (merged.empty() || chunk.offset > merged.back().offset + merged.back().size) {
+            merged.push_back(chunk);
+            continue;
+        }
+        quint64 end = std::max(merged.back().offset + merged.back().size, chunk.offset + chunk.size);
+        merged.back().size = end - merged.back().offset;
+    }
+    return merged;
+}
+
+void Mpeg4Document::moveChunks(Box &movie, const std::function<quint64(quint64)> &newOffset) {
+    for (Box *track : tracksOf(movie)) {
+        Box *table = sampleTableOf(*track);
+        if (!table || !isSelfContained(*track))
+            continue;
+        auto offsets = readChunkOffsets(*table);
+        auto moved = offsets;
+        std::transform(offsets.begin(), offsets.end(), moved.begin(), newOffset);
+        if (moved != offsets)
+            writeChunkOffsets(*table, moved);
+    }
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "MPEG4/Box.h"
+#include "MPEG4/SampleTable.h"
+#include "Platform/Kernel/DiskFile.h"
+
+#include <functional>
+#include <vector>
+
+/// An MPEG-4 file whose movie box may be changed as a tree and is then put into the file by one of two
+/// commits.
+///
+/// At every moment, even after a crash, the file plays and holds the old or the new movie. A file that comes
+/// in fragments can be read, not changed. One thread at a time.
+class Mpeg4Document {
+public:
+    /// Reads the movie box; of several, the first counts.
+    bool open(const QString &path, DiskFile::Mode mode, Error *error = nullptr);
+    void close();
+    bool isOpen() const { return m_file.isOpen(); }
+    const QString &path() const { return m_file.path(); }
+
+    /// Read when first asked for. An empty one, and a document that is no longer open, when that fails.
+    Box &movie();
+    const Box &movie() const { return const_cast<Mpeg4Document *>(this)->movie(); }
+    /// The movie's "udta" box, where titles are; one without content when there is none. Who changes no other
+    /// box than this saves in a moment, however long the movie is.
+    Box userData() const;
+    void setUserData(const Box &userData);
+
+    /// Takes the bytes of a new sample, or of several, and answers the offset to put into the sample table.
+    /// It holds until the next commit, which gives the samples their place in the file and corrects the
+    /// tables.
+    quint64 addMedia(const QByteArray &bytes);
+    /// The bytes of a sample, added ones included; null when the file doesn't hold them.
+    QByteArray readMedia(quint64 offset, quint64 size) const;
+    /// Writes added samples into the file now, so that they take no memory. They count from the next commit
+    /// on.
+    bool flushMedia(Error *error = nullptr);
+
+    /// Puts the movie into the file without moving a sample. Rewrites the file where that is the only way.
+    bool commit(Error *error = nullptr);
+    /// Writes the file anew beside the old one, the movie first and without media that no track uses, and
+    /// puts it in the old one's place.
+    bool commitRewritten(Error *error = nullptr);
+
+private:
+    struct AddedMedia {
+        quint64 offset = 0;
+        quint64 size = 0;
+        /// Null once they are in the file, at `place`.
+        QByteArray bytes;
+        quint64 place = 0;
+    };
+
+    bool canBeChanged(Error *error) const;
+    std::optional<BoxHeader> movieHeader() const;
+    bool commitUserData(const Box &userData, bool *isDone, Error *error);
+    const AddedMedia *addedAt(quint64 offset) const;
+    /// In the file's order, without overlaps. Nothing when a track doesn't tell.
+    std::optional<std::vector<MediaExtent>> usedMedia() const;
+    static void moveChunks(Box &movie, const std::function<quint64(quint64)> &newOffset);
+
+    bool finishEnd(bool *isPossible, Error *error);
+    bool append(BoxType type, const std::vector<QByteArray> &parts, quint64 *place, Error *error);
+    std::optional<BoxHeader> findRoom(quint64 size, Error *error);
+    static void layOut(Box &movie);
+    bool placeMovie(Box &movie, quint64 *offset, Error *error);
+    bool setType(quint64 boxOffset, BoxType type, Error *error);
+
+    bool writeAnew(const QString &path, Box &movie, Error *error) const;
+
+    DiskFile m_file;
+    std::optional<Box> m_movie;
+    /// What was set while the movie wasn't needed.
+    std::optional<Box> m_userData;
+    std::vector<AddedMedia> m_added;
+    quint64 m_addedEnd = 0;
+};

@@ -1,0 +1,213 @@
+#include "MPEG4/ChapterList.h"
+#include "MPEG4/MP4File.h"
+#include "MPEG4/MP4Subtitle.h"
+#include "MPEG4/TextTrack.h"
+#include "MPEG4/Track.h"
+#include "Platform/Kernel/Format.h"
+
+#include <QBuffer>
+#include <QDebug>
+#include <QImage>
+#include <QImageReader>
+
+namespace {
+// The title that fills the time before the first chapter, and the text of a gap between subtitles.
+const QByteArray nothing = " ";
+constexpr qsizetype longestText = 0xffff;
+constexpr int jpegQuality = 90;
+
+quint64 toMilliseconds(double seconds) {
+    return seconds > 0 ? static_cast<quint64>(seconds * 1000 + 0.5) : 0;
+}
+
+QByteArray fittingTitle(const QString &title) {
+    QByteArray text = title.toUtf8();
+    QByteArray fitting = cutAtCharacter(text, longestText);
+    if (fitting.size() < text.size()) {
+        qWarning("%s", qPrintable(format("WARNING: Shortening text to first %d characters. Losing:\n%@",
+                           longestText, QString::fromUtf8(text.sliced(fitting.size())))));
+    }
+    return fitting;
+}
+
+/// Whole milliseconds from one rounded position to the next, so that a long list doesn't drift.
+std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, double totalSeconds) {
+    std::vector<MP4Chapter_s> list;
+    if (chapters.isEmpty() || chapters.front().position > 0)
+        list.push_back(
+            {toMilliseconds(chapters.isEmpty() ? totalSeconds : chapters.front().position), nothing});
+    for (qsizetype i = 0; i < chapters.size(); ++i) {
+        quint64 start = toMilliseconds(chapters[i].position);
+        quint64 end = toMilliseconds(i + 1 < chapters.size() ? chapters[i + 1].position : totalSeconds);
+        list.push_back({end > start ? end - start : 0, fittingTitle(chapters[i].title)});
+    }
+    return list;
+}
+
+QSize sizeOfPicture(const QByteArray &data) {
+    QBuffer buffer(const_cast<QByteArray *>(&data));
+    QSize size = QImageReader(&buffer).size();
+    return size.isValid() ? size : QImage::fromData(data).size();
+}
+
+QByteArray jpegOf(const QImage &image) {
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QBuffer::WriteOnly);
+    return image.save(&buffer, "JPEG", jpegQuality) ? bytes : QByteArray();
+}
+
+/// The pieces of a text that fit into samples: as many characters and as many bytes as their length can say.
+QList<QByteArray> piecesOf(const QString &text) {
+    QList<QByteArray> pieces;
+    qsizetype start = 0;
+    do {
+        qsizetype length = std::min(text.size() - start, longestText);
+        QByteArray piece;
+        for (;;) {
+            if (start + length < text.size() && text[start + length].isLowSurrogate())
+                --length;
+            piece = QStringView(text).sliced(start, length).toUtf8();
+            if (piece.size() <= longestText)
+                break;
+            length = length * longestText / piece.size();
+        }
+        pieces.append(piece);
+        start += length;
+    } while (start < text.size());
+    return pieces;
+}
+} // namespace
+
+QByteArray MP4File::defaultImageDataForSize(QSize size) {
+    QImage image(size, QImage::Format_RGB32);
+    if (image.isNull())
+        return {};
+    image.fill(QColor::fromRgbF(0.5f, 0.5f, 0.5f));
+    return jpegOf(image);
+}
+
+std::optional<QList<MP4Chapter>> MP4File::chapters() const {
+    std::vector<MP4Chapter_s> list;
+    if (MP4GetChapters(&m_document, &list, MP4ChapterTypeAny) == MP4ChapterTypeNone)
+        return {};
+    QList<MP4Chapter> chapters;
+    quint64 start = 0;
+    for (const MP4Chapter_s &entry : list) {
+        if (start > 0 || entry.title != nothing || !chapters.isEmpty())
+            chapters.append({static_cast<double>(start) / 1000, QString::fromUtf8(entry.title), {}});
+        start += entry.duration;
+    }
+    const Box *pictures = trackWithID(m_document.movie(), MP4FindChapterImageTrack(&m_document));
+    auto samples =
+        pictures && sampleTableOf(*pictures) ? readSamples(*sampleTableOf(*pictures)) : std::nullopt;
+    if (!samples || !isSelfContained(*pictures))
+        return chapters;
+    auto placeholders = static_cast<qsizetype>(list.size()) - chapters.size();
+    for (size_t i = 0; i < samples->size() && i < list.size(); ++i) {
+        const Mpeg4Sample &sample = (*samples)[i];
+        qsizetype chapter = static_cast<qsizetype>(i) - placeholders;
+        // The others hold the plain picture.
+        if (!sample.isSync || chapter < 0 || chapter >= chapters.size())
+            continue;
+        QByteArray data = m_document.readMedia(sample.offset, sample.size);
+        if (data.isNull())
+            break;
+        chapters[chapter].imageData = data;
+    }
+    return chapters;
+}
+
+bool MP4File::setChapters(const QList<MP4Chapter> &chapters) {
+    setChanged();
+    MP4DeleteChapterImageTrack(&m_document);
+    // Other programs keep a second list, which would bring back what is deleted here.
+    MP4DeleteChapters(&m_document, MP4ChapterTypeAny);
+    if (chapters.isEmpty())
+        return true;
+    auto list = chapterListOf(chapters, durationInSeconds());
+    if (!MP4SetChapters(&m_document, list, MP4ChapterTypeQt))
+        return false;
+
+    QSize size(0, 0);
+    for (const MP4Chapter &chapter : chapters) {
+        if (!chapter.imageData.isEmpty())
+            size = size.expandedTo(sizeOfPicture(chapter.imageData));
+    }
+    if (size.isEmpty())
+        return true;
+    quint32 trackID = MP4AddChapterImageTrack(&m_document, size);
+    if (trackID == 0)
+        return true;
+    QByteArray plainPicture = defaultImageDataForSize(size);
+    // Stored once, however many chapters show it.
+    quint64 plainOffset = m_document.addMedia(plainPicture);
+    std::vector<Mpeg4Sample> samples;
+    auto add = [&](const QByteArray &picture, quint64 offset, bool isSync) {
+        samples.push_back({.offset = offset,
+            .size = static_cast<quint32>(picture.size()),
+            .duration = static_cast<quint32>(list[samples.size()].duration),
+            .isSync = isSync});
+    };
+    if (list.size() > static_cast<size_t>(chapters.size()))
+        add(plainPicture, plainOffset, false);
+    for (const MP4Chapter &chapter : chapters) {
+        if (chapter.imageData.isEmpty()) {
+            add(plainPicture, plainOffset, false);
+            continue;
+        }
+        bool isJpeg = chapter.imageData.startsWith("\xff\xd8");
+        QByteArray picture = isJpeg ? chapter.imageData : jpegOf(QImage::fromData(chapter.imageData));
+        add(picture, m_document.addMedia(picture), true);
+    }
+    setTrackSamples(m_document.movie(), *trackWithID(m_document.movie(), trackID), samples);
+    MP4CopyTrackEditsToTrack(&m_document, MP4FindChapterTrack(&m_document), trackID);
+    return true;
+}
+
+MP4Subtitle MP4File::subtitle() const {
+    quint32 trackID = firstSubtitleTrack();
+    const Box *track = trackWithID(m_document.movie(), trackID);
+    auto samples = MP4ReadTextSamples(m_document, trackID);
+    if (samples.empty() || trackTimescale(*track) == 0)
+        return {};
+    double timescale = trackTimescale(*track);
+    QList<MP4SubtitleSegment> segments;
+    for (const MP4TextSample &sample : samples) {
+        if (sample.text == nothing)
+            continue;
+        segments.append({static_cast<double>(sample.start) / timescale,
+            static_cast<double>(sample.duration) / timescale, QString::fromUtf8(sample.text)});
+    }
+    return MP4Subtitle(segments);
+}
+
+bool MP4File::setSubtitle(const MP4Subtitle &subtitle) {
+    setChanged();
+    if (quint32 trackID = firstSubtitleTrack())
+        removeTrack(m_document.movie(), trackID);
+    const auto &segments = subtitle.segments();
+    if (segments.isEmpty())
+        return true;
+    quint64 total = toMilliseconds(durationInSeconds());
+    quint64 written = 0;
+    std::vector<MP4TextSample> samples;
+    auto add = [&](const QByteArray &text, quint64 duration) {
+        samples.push_back({.duration = duration, .text = text});
+        written += duration;
+    };
+    for (qsizetype i = 0; i < segments.size(); ++i) {
+        const MP4SubtitleSegment &segment = segments[i];
+        if (quint64 start = toMilliseconds(segment.timestamp); start > written)
+            add(nothing, start - written);
+        double next = i + 1 < segments.size() ? segments[i + 1].timestamp : static_cast<double>(total) / 1000;
+        quint64 length = toMilliseconds(std::min(segment.duration, next - segment.timestamp));
+        auto pieces = piecesOf(segment.substring);
+        auto count = static_cast<quint64>(pieces.size());
+        for (const QByteArray &piece : pieces)
+            add(piece, count > length && count > 1 ? 1 : length / count);
+    }
+    if (total > written)
+        add(nothing, total - written);
+    return MP4AddTextSamples(m_document, MP4AddSubtitleTrack(m_document), samples);
+}

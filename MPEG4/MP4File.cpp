@@ -1,0 +1,99 @@
+#include "MPEG4/MP4File.h"
+
+#include "MPEG4/BigEndian.h"
+#include "MPEG4/Track.h"
+
+std::shared_ptr<MP4File> MP4File::open(const Url &url, DiskFile::Mode mode, Error *error) {
+    auto file = std::make_shared<MP4File>();
+    if (!file->m_document.open(url.path(), mode, error))
+        return nullptr;
+    file->m_url = url;
+    return file;
+}
+
+std::shared_ptr<MP4File> MP4File::fileForReadingFromURL(const Url &url, Error *error) {
+    return open(url, DiskFile::Mode::Reading, error);
+}
+
+std::shared_ptr<MP4File> MP4File::fileForUpdatingURL(const Url &url, Error *error) {
+    return open(url, DiskFile::Mode::Writing, error);
+}
+
+void MP4File::setChanged() {
+    m_isChanged = true;
+    m_needsOptimize = true;
+}
+
+bool MP4File::close(Error *error) {
+    bool isSaved = !m_document.isOpen() ||
+                   (m_needsOptimize ? optimizeFile(error) : !m_isChanged || m_document.commit(error));
+    m_document.close();
+    m_isChanged = m_needsOptimize = false;
+    return isSaved;
+}
+
+bool MP4File::optimizeFile(Error *error) {
+    m_needsOptimize = false;
+    m_isChanged = false;
+    return m_document.commitRewritten(error);
+}
+
+quint32 MP4File::firstAudioOrVideoTrack() const {
+    for (const Box *track : tracksOf(m_document.movie())) {
+        if (BoxType type = trackTypeOf(*track); type == fourCharCode("soun") || type == fourCharCode("vide"))
+            return trackIDOf(*track);
+    }
+    return 0;
+}
+
+quint32 MP4File::firstSubtitleTrack() const {
+    for (const Box *track : tracksOf(m_document.movie())) {
+        if (trackTypeOf(*track) == fourCharCode("sbtl"))
+            return trackIDOf(*track);
+    }
+    return 0;
+}
+
+double MP4File::durationInSeconds() const {
+    quint32 timescale = movieTimescale(m_document.movie());
+    return timescale ? static_cast<double>(movieDuration(m_document.movie())) / timescale : 0;
+}
+
+QList<MP4MetadataItem> MP4File::metadata() const {
+    Box userData = m_document.userData();
+    const Box *list = userData.find("meta.ilst");
+    return list ? readMetadataItems(*list) : QList<MP4MetadataItem>();
+}
+
+void MP4File::setMetadata(const QList<MP4MetadataItem> &items) {
+    setChanged();
+    Box userData = m_document.userData();
+    Box &metadata = userData.findOrAdd("meta");
+    if (metadata.children.empty()) {
+        // A header that says whose list it is comes first.
+        metadata.content = QByteArray(4, '\0');
+        metadata.children.push_back({.type = fourCharCode("hdlr"),
+            .content = BigEndianWriter()
+                           .u32(0)
+                           .u32(0)
+                           .u32(fourCharCode("mdir"))
+                           .u32(fourCharCode("appl"))
+                           .zeros(9)});
+    }
+    metadata.findOrAdd("ilst") = writeMetadataItems(items);
+    m_document.setUserData(userData);
+}
+
+QList<MP4MetadataItem> MP4File::metadataMakingUniqueKeysInMetadata(const QList<MP4MetadataItem> &items) {
+    QList<MP4MetadataItem> unique;
+    QSet<std::pair<QString, QString>> seen;
+    for (auto item = items.rbegin(); item != items.rend(); ++item) {
+        bool hasName = !item->key().isNull() && !item->keySpace().isNull();
+        std::pair name(item->key(), item->keySpace());
+        if (hasName && seen.contains(name))
+            continue;
+        seen.insert(name);
+        unique.prepend(*item);
+    }
+    return unique;
+}

@@ -1,0 +1,57 @@
+// Saves a title into a small and a large memo, and lets AtomicParsley do the same.
+
+#include "MPEG4/MP4File.h"
+
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <cstdio>
+
+namespace {
+double millisecondsOf(const std::function<void()> &work) {
+    std::vector<double> times;
+    for (int i = 0; i < 9; ++i) {
+        QElapsedTimer timer;
+        timer.start();
+        work();
+        times.push_back(static_cast<double>(timer.nsecsElapsed()) / 1e6);
+    }
+    std::nth_element(times.begin(), times.begin() + 4, times.end());
+    return times[4];
+}
+} // namespace
+
+int main() {
+    QTemporaryDir folder(QStringLiteral("titles-XXXXXX"));
+    QString piece = folder.filePath("piece.m4a");
+    QProcess::execute("ffmpeg",
+        {"-v", "error", "-f", "lavfi", "-i", "anoisesrc=d=60:r=44100", "-ac", "2", "-b:a", "256k", piece});
+    double saving[2] = {};
+    int number = 0;
+    for (int repeats : {2, 260}) {
+        QString path = folder.filePath(QString::number(repeats) + ".m4a");
+        QProcess::execute("ffmpeg",
+            {"-v", "error", "-stream_loop", QString::number(repeats), "-i", piece, "-c", "copy", path});
+        double &ours = saving[repeats > 2];
+        ours = millisecondsOf([&] {
+            auto file = MP4File::fileForUpdatingURL(Url::fromFilePath(path, false));
+            auto items = file->metadata();
+            items.append({"@nam", "itsk", QStringLiteral("Title %1").arg(++number)});
+            file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
+            file->setOptimizeNeeded(false);
+            if (!file->close())
+                std::puts("failed");
+        });
+        double theirs = millisecondsOf([&] {
+            QProcess process;
+            process.start(
+                "AtomicParsley", {path, "--title", QStringLiteral("Title %1").arg(++number), "--overWrite"});
+            process.waitForFinished(-1);
+        });
+        std::printf("%4lld MB: %.1f ms, AtomicParsley %.1f ms, %.2f of its time\n",
+            QFileInfo(path).size() / 1'000'000, ours, theirs, ours / theirs);
+    }
+    std::printf("The large file takes %.2f times as long as the small one\n", saving[1] / saving[0]);
+}
