@@ -1,0 +1,65 @@
+#pragma once
+
+#include "MPEG4/MP4Subtitle.h"
+
+/// The key under which an editor keeps the number of the segment that a piece of text comes from.
+inline const QString SVTranscriptionSegmentAttributeKey = QStringLiteral("KTSegment");
+
+/// The same words and times as in an audio file.
+using SVTranscriptionSegment = MP4SubtitleSegment;
+
+/// A transcript: segments in the order of time. Operations answer new ones. A default-made one is null: no
+/// transcript; as an argument it counts as an empty one.
+class SVTranscription {
+public:
+    SVTranscription() = default;
+    explicit SVTranscription(const QList<SVTranscriptionSegment> &segments)
+        : m_subtitle(segments) {}
+    static SVTranscription transcriptionWithSegments(const QList<SVTranscriptionSegment> &segments) {
+        return SVTranscription(segments);
+    }
+
+    bool isNull() const { return m_subtitle.isNull(); }
+    /// True when no segment has text.
+    bool isEmpty() const { return m_subtitle.isEmpty(); }
+    const QList<SVTranscriptionSegment> &segments() const { return m_subtitle.segments(); }
+    /// The end of the last segment, in seconds.
+    double duration() const;
+
+    /// One running text, with blanks between segments that bring no white space of their own.
+    QString formattedString() const { return attributedStringForTranscription(*this).text; }
+    static SegmentedText attributedStringForTranscription(const SVTranscription &transcription);
+    /// The transcript of an edited text: each segment of `initial` keeps its times and takes the text that is
+    /// left of it. Text of no segment belongs to the one before it.
+    static SVTranscription transcriptionForAttributedString(
+        const SegmentedText &text, const SVTranscription &initial);
+
+    /// What starts at or before `timestamp`, ending exactly there.
+    SVTranscription subtranscriptionToTimestamp(double timestamp) const;
+    /// What starts at or after `timestamp`, which becomes the beginning.
+    SVTranscription subtranscriptionFromTimestamp(double timestamp) const;
+    SVTranscription transcriptionAddingToTimestamp(double seconds) const;
+    SVTranscription transcriptionByAppendingTranscription(const SVTranscription &other) const;
+    SVTranscription transcriptionByInsertingTranscription(
+        const SVTranscription &other, double timestamp) const;
+    /// Both interleaved by time.
+    SVTranscription transcriptionByMergingTranscription(const SVTranscription &other) const;
+    /// For audio that plays `rate` times as fast; 0 and 1 change nothing.
+    SVTranscription transcriptionByChangingRate(double rate) const;
+
+    /// WebVTT; segments without text are left out.
+    QString VTTString() const;
+    static SVTranscription transcriptionForVTTString(const QString &text);
+
+    const MP4Subtitle &mp4Subtitle() const { return m_subtitle; }
+    static SVTranscription transcriptionWithMP4Subtitle(const MP4Subtitle &subtitle);
+
+    bool operator==(const SVTranscription &) const = default;
+
+private:
+    MP4Subtitle m_subtitle;
+};
+Q_DECLARE_METATYPE(SVTranscription)
+
+/// Whole milliseconds of a time. 1.001 s are 1001, although the nearest double lies below.
+qint64 wholeMilliseconds(double seconds);
