@@ -22,10 +22,13 @@ public:
     AudioBuffer drain();
 
 private:
+    AudioBuffer resample(const float *samples, qint64 frames);
+
     AudioFormat m_from, m_to;
     std::unique_ptr<SwrContext, void (*)(SwrContext *)> m_resampler;
     qint64 m_framesIn = 0, m_framesOut = 0;
 };
 
-/// The same frames with another number of channels: one is copied to all, several are averaged.
+/// The same frames with another number of channels: one goes to all, and what
+/// finds no place of its own is averaged in.
 void mixChannels(const float *from, int fromChannels, float *to, int toChannels, qint64 frames);

@@ -7,8 +7,6 @@
 #include <cmath>
 #include <optional>
 
-asm(".weak _ZTI6Object");
-
 namespace {
 // A wrong text must not be able to ask for a gigabyte of blanks.
 constexpr int widest = 4096;

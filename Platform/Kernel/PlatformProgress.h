@@ -18,7 +18,9 @@ public:
     /// Units that no child took count as done.
     void resignCurrent();
     static std::shared_ptr<PlatformProgress> current();
+    /// The child counts as `pendingUnits` of this one's units. A progress has one parent for its whole life.
     void addChild(const std::shared_ptr<PlatformProgress> &child, qint64 pendingUnits);
+    std::shared_ptr<PlatformProgress> parent() const;
 
     qint64 totalUnitCount() const;
     void setTotalUnitCount(qint64 count);
@@ -39,6 +41,7 @@ public:
     void setCancellable(bool cancellable);
     bool isPausable() const;
     void setPausable(bool pausable);
+    /// Runs at once where the progress was cancelled before.
     void setCancellationHandler(std::function<void()> handler);
     void setPausingHandler(std::function<void()> handler);
     void setResumingHandler(std::function<void()> handler);
@@ -54,6 +57,7 @@ public:
     ~PlatformProgress() override;
 
 private:
+    friend class PlatformProgressChange;
     struct Private;
     std::unique_ptr<Private> d;
 };

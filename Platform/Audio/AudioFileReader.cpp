@@ -1,0 +1,89 @@
+#include "Platform/Audio/AudioFileReader.h"
+
+#include "Platform/Audio/AudioConverter.h"
+#include "Platform/Audio/PacketDecoder.h"
+#include "Platform/Audio/PacketTable.h"
+
+#include <algorithm>
+
+namespace {
+class PacketReader final : public AudioFileReader {
+public:
+    bool open(const QString &path, Error *error) {
+        return m_file.open(path, DiskFile::Mode::Reading, error) && m_table.open(m_file, error) &&
+               m_decoder.open(m_table.codec(), path, error);
+    }
+
+    const AudioFileFormat &fileFormat() const override { return m_table.format(); }
+    qint64 length() const override { return m_table.length(); }
+    qint64 position() const override { return m_position; }
+    void seek(qint64 frame) override { m_position = std::clamp<qint64>(frame, 0, length()); }
+
+    qint64 read(float *samples, qint64 frames, Error *error) override {
+        const int channels = format().channels;
+        frames = std::min(frames, length() - m_position);
+        for (qint64 done = 0; done < frames;) {
+            if ((m_position < m_blockStart || m_position >= m_blockEnd) && !decodeBlock(error))
+                return -1;
+            const qint64 count = std::min(frames - done, m_blockEnd - m_position);
+            const qint64 from =
+                std::min<qint64>((m_position - m_blockStart) * channels, qint64(m_block.size()));
+            const qint64 present = std::min<qint64>(count * channels, qint64(m_block.size()) - from);
+            float *to = std::copy_n(m_block.data() + from, present, samples + done * channels);
+            // A damaged packet is silent for as long as it lasts.
+            std::fill_n(to, count * channels - present, 0.0f);
+            done += count;
+            m_position += count;
+        }
+        return std::max<qint64>(frames, 0);
+    }
+
+private:
+    /// Makes the block that holds the position.
+    bool decodeBlock(Error *error) {
+        const qint64 index = m_table.indexOf(m_position);
+        if (index != m_next) {
+            m_next = std::max<qint64>(index - m_table.preroll(), 0);
+            // A flushed decoder keeps a little of what it was; the first packet must come out as it did at
+            // first.
+            if (m_next > 0)
+                m_decoder.flush();
+            else if (!m_decoder.open(m_table.codec(), m_file.path(), error))
+                return false;
+        }
+        for (; m_next <= index; ++m_next) {
+            const Packet packet = m_table.read(m_file, m_next, error);
+            if (!packet) {
+                m_next = -1;
+                m_blockStart = m_blockEnd = 0;
+                return false;
+            }
+            m_decoder.decode(packet.get(), m_block);
+        }
+
+        m_blockStart = m_table.entry(index).firstFrame;
+        m_blockEnd = index + 1 < m_table.count() ? m_table.entry(index + 1).firstFrame : length();
+        const int channels = format().channels, given = m_decoder.format().channels;
+        if (!m_block.empty() && given != channels) {
+            std::vector<float> mixed(m_block.size() / size_t(given) * size_t(channels));
+            mixChannels(m_block.data(), given, mixed.data(), channels, qint64(m_block.size()) / given);
+            m_block = std::move(mixed);
+        }
+        return true;
+    }
+
+    DiskFile m_file;
+    PacketTable m_table;
+    PacketDecoder m_decoder;
+    qint64 m_position = 0;
+    /// The packet that the decoder may go on with.
+    qint64 m_next = 0;
+    std::vector<float> m_block;
+    qint64 m_blockStart = 0, m_blockEnd = 0;
+};
+} // namespace
+
+std::unique_ptr<AudioFileReader> AudioFileReader::open(const QString &path, Error *error) {
+    auto reader = std::make_unique<PacketReader>();
+    return reader->open(path, error) ? std::move(reader) : nullptr;
+}

@@ -1,0 +1,80 @@
+#include "Platform/Audio/Libav.h"
+
+#include <algorithm>
+
+Error libavError(int number, const QString &path, bool writing) {
+    char text[AV_ERROR_MAX_STRING_SIZE] = {};
+    av_strerror(number, text, sizeof text);
+    switch (number) {
+    case AVERROR_INVALIDDATA:
+    case AVERROR_EOF:
+    case AVERROR_DECODER_NOT_FOUND:
+    case AVERROR_DEMUXER_NOT_FOUND:
+    case AVERROR_PATCHWELCOME:
+        return Error::cocoa(writing ? CocoaError::FileWriteUnknown : CocoaError::FileReadCorruptFile, path);
+    case AVERROR_ENCODER_NOT_FOUND:
+    case AVERROR_MUXER_NOT_FOUND:
+        return Error::cocoa(CocoaError::FeatureUnsupported, path);
+    }
+    // Its own codes are four letters, far from the numbers of errno.
+    if (number > -4096)
+        return Error::fromErrno(AVUNERROR(number), path, writing);
+    return Error::cocoa(writing ? CocoaError::FileWriteUnknown : CocoaError::FileReadUnknown, path)
+        .withUserInfo(QStringLiteral("NSDebugDescription"), QString::fromUtf8(text));
+}
+
+LibavFile::LibavFile(DiskFile &file, bool writing)
+    : m_file(file)
+    , m_isWriting(writing) {
+    // What it has to say comes as an error.
+    static const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);
+    Q_UNUSED(isQuiet);
+    constexpr int BufferSize = 32768;
+    auto buffer = static_cast<uint8_t *>(av_malloc(BufferSize));
+    m_context = avio_alloc_context(buffer, BufferSize, writing, this, read, write, seek);
+}
+
+LibavFile::~LibavFile() {
+    av_freep(&m_context->buffer);
+    avio_context_free(&m_context);
+}
+
+Error LibavFile::error(int number) const {
+    return m_error ? m_error : libavError(number, m_file.path(), m_isWriting);
+}
+
+int LibavFile::read(void *self, uint8_t *bytes, int size) {
+    auto &file = *static_cast<LibavFile *>(self);
+    const qint64 rest = qint64(file.m_file.size()) - file.m_position;
+    if (rest <= 0)
+        return AVERROR_EOF;
+    size = int(std::min<qint64>(size, rest));
+    if (!file.m_file.readAt(quint64(file.m_position), bytes, size_t(size), &file.m_error))
+        return AVERROR(EIO);
+    file.m_position += size;
+    return size;
+}
+
+int LibavFile::write(void *self, uint8_t *bytes, int size) {
+    auto &file = *static_cast<LibavFile *>(self);
+    const QByteArrayView view(bytes, size);
+    if (file.m_error || !file.m_file.writeAt(quint64(file.m_position), view, &file.m_error))
+        return AVERROR(EIO);
+    file.m_position += size;
+    return size;
+}
+
+int64_t LibavFile::seek(void *self, int64_t offset, int whence) {
+    auto &file = *static_cast<LibavFile *>(self);
+    switch (whence & ~AVSEEK_FORCE) {
+    case AVSEEK_SIZE:
+        return int64_t(file.m_file.size());
+    case SEEK_CUR:
+        offset += file.m_position;
+        break;
+    case SEEK_END:
+        offset += int64_t(file.m_file.size());
+        break;
+    }
+    return offset < 0 ? AVERROR(EINVAL) : file.m_position = offset;
+}

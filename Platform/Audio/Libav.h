@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Kernel/Error.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+#include <memory>
+
+// Owners of libav's objects, and its errors as ours. For the files of this folder only.
+
+template <auto Free>
+struct LibavDeleter {
+    template <typename T>
+    void operator()(T *object) const {
+        if constexpr (requires { Free(&object); })
+            Free(&object);
+        else
+            Free(object);
+    }
+};
+
+using FormatContext = std::unique_ptr<AVFormatContext, LibavDeleter<avformat_close_input>>;
+using CodecContext = std::unique_ptr<AVCodecContext, LibavDeleter<avcodec_free_context>>;
+using CodecParameters = std::unique_ptr<AVCodecParameters, LibavDeleter<avcodec_parameters_free>>;
+using Packet = std::unique_ptr<AVPacket, LibavDeleter<av_packet_free>>;
+using Frame = std::unique_ptr<AVFrame, LibavDeleter<av_frame_free>>;
+
+/// libav's error number as an error about the file at `path`.
+Error libavError(int number, const QString &path, bool writing = false);
+
+/// A file as libav reads and writes it, and the reason when the disk refused.
+class LibavFile {
+public:
+    LibavFile(DiskFile &file, bool writing);
+    ~LibavFile();
+    LibavFile(const LibavFile &) = delete;
+    LibavFile &operator=(const LibavFile &) = delete;
+
+    AVIOContext *context() const { return m_context; }
+    /// The disk's own reason if it has refused, else libav's.
+    Error error(int number) const;
+
+private:
+    static int read(void *self, uint8_t *bytes, int size);
+    static int write(void *self, uint8_t *bytes, int size);
+    static int64_t seek(void *self, int64_t offset, int whence);
+
+    DiskFile &m_file;
+    const bool m_isWriting;
+    qint64 m_position = 0;
+    Error m_error;
+    AVIOContext *m_context;
+};

@@ -1,0 +1,294 @@
+#include "Platform/Audio/PacketTable.h"
+
+#include "Platform/Audio/PacketDecoder.h"
+#include "Platform/Audio/Riff.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+constexpr qint64 PcmFramesInPacket = 4096;
+
+bool isPcm(AVCodecID codec) {
+    return codec >= AV_CODEC_ID_PCM_S16LE && codec < AV_CODEC_ID_ADPCM_IMA_QT;
+}
+
+quint32 formatIDOf(AVCodecID codec) {
+    switch (codec) {
+    case AV_CODEC_ID_AAC:
+        return AudioFileFormat::Aac;
+    case AV_CODEC_ID_MP3:
+        return AudioFileFormat::Mp3;
+    case AV_CODEC_ID_ALAC:
+        return fourCharCode("alac");
+    default:
+        return isPcm(codec) ? AudioFileFormat::LinearPcm : quint32(codec);
+    }
+}
+
+int prerollOf(AVCodecID codec) {
+    switch (codec) {
+    case AV_CODEC_ID_AAC:
+        return 1;
+    case AV_CODEC_ID_MP3:
+    case AV_CODEC_ID_MP2:
+        // A frame borrows bits from up to 511 bytes before it, which small frames spread widely.
+        return 32;
+    case AV_CODEC_ID_ALAC:
+    case AV_CODEC_ID_FLAC:
+        return 0;
+    default:
+        return isPcm(codec) ? 0 : 4;
+    }
+}
+
+/// Whether the file tells its packets in pieces, so that its header doesn't list them all.
+bool hasFragments(const DiskFile &file) {
+    const qint64 fileSize = qint64(file.size());
+    for (qint64 offset = 0; offset + 16 <= fileSize;) {
+        const QByteArray header = file.readAt(quint64(offset), 16);
+        if (header.isNull())
+            return false;
+        if (header.mid(4, 4) == "moof")
+            return true;
+        qint64 size = qFromBigEndian<quint32>(header.constData());
+        if (size == 1)
+            size = qFromBigEndian<qint64>(header.constData() + 8);
+        if (size < 8 || size > fileSize - offset)
+            return false;
+        offset += size;
+    }
+    return false;
+}
+
+/// The packets of a stream, in the stream's own unit of time. What lies outside start…end isn't part of the
+/// sound.
+struct Listing {
+    std::vector<PacketTable::Entry> entries;
+    qint64 start = 0, end = 0;
+};
+
+/// Samples at the start or the end of a packet that the container says are no part of the sound.
+qint64 skipped(const AVPacket &packet, bool atEnd) {
+    size_t size = 0;
+    const uint8_t *data = av_packet_get_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, &size);
+    return data && size >= 8 ? qFromLittleEndian<quint32>(data + (atEnd ? 4 : 0)) : 0;
+}
+
+/// From the container's own list. `packet` is the first one.
+Listing listed(AVStream *stream, const AVPacket &packet, AVRational sample) {
+    Listing listing;
+    const int count = avformat_index_get_entries_count(stream);
+    listing.entries.reserve(size_t(count));
+    for (int index = 0; index < count; ++index) {
+        const AVIndexEntry &entry = *avformat_index_get_entry(stream, index);
+        listing.entries.push_back({entry.pos, entry.size, entry.timestamp});
+    }
+    if (!count)
+        return listing;
+    listing.start =
+        listing.entries.front().firstFrame + av_rescale_q(skipped(packet, false), sample, stream->time_base);
+    listing.end = listing.start + std::max<qint64>(stream->duration, 0);
+    return listing;
+}
+
+/// By reading them all. `packet` is the first one.
+int scan(
+    AVFormatContext *container, AVStream *stream, AVPacket *packet, AVRational sample, Listing &listing) {
+    const auto skip = [&](bool atEnd) {
+        return av_rescale_q(skipped(*packet, atEnd), sample, stream->time_base);
+    };
+    int result = 0;
+    for (; result >= 0; result = av_read_frame(container, packet)) {
+        if (packet->stream_index == stream->index && packet->pos >= 0) {
+            const qint64 time = packet->pts != AV_NOPTS_VALUE ? packet->pts : listing.end;
+            if (listing.entries.empty())
+                listing.start = time + skip(false);
+            listing.entries.push_back({packet->pos, packet->size, time});
+            listing.end = time + packet->duration - skip(true);
+        }
+        av_packet_unref(packet);
+    }
+    return result == AVERROR_EOF ? 0 : result;
+}
+} // namespace
+
+bool PacketTable::open(DiskFile &file, Error *error) {
+    *this = {};
+    if (openWave(file))
+        return true;
+    return openContainer(file, error);
+}
+
+bool PacketTable::openWave(const DiskFile &file) {
+    RiffFile riff;
+    if (!riff.open(file.path(), RiffFile::Access::Read))
+        return false;
+    const RiffFormat &wave = riff.format();
+    const bool isFloat = wave.tag == 3;
+    if ((wave.tag != 1 && !isFloat) || riff.dataOffset() < 0 || !wave.channels || !wave.sampleRate ||
+        wave.bitsPerSample % 8 || wave.bytesPerFrame != wave.channels * wave.bitsPerSample / 8)
+        return false;
+    AVCodecID codec = AV_CODEC_ID_NONE;
+    switch (wave.bitsPerSample) {
+    case 8:
+        codec = isFloat ? AV_CODEC_ID_NONE : AV_CODEC_ID_PCM_U8;
+        break;
+    case 16:
+        codec = isFloat ? AV_CODEC_ID_NONE : AV_CODEC_ID_PCM_S16LE;
+        break;
+    case 24:
+        codec = isFloat ? AV_CODEC_ID_NONE : AV_CODEC_ID_PCM_S24LE;
+        break;
+    case 32:
+        codec = isFloat ? AV_CODEC_ID_PCM_F32LE : AV_CODEC_ID_PCM_S32LE;
+        break;
+    case 64:
+        codec = isFloat ? AV_CODEC_ID_PCM_F64LE : AV_CODEC_ID_PCM_S64LE;
+        break;
+    }
+    if (codec == AV_CODEC_ID_NONE)
+        return false;
+
+    m_codec.reset(avcodec_parameters_alloc());
+    m_codec->codec_type = AVMEDIA_TYPE_AUDIO;
+    m_codec->codec_id = codec;
+    m_codec->sample_rate = int(wave.sampleRate);
+    av_channel_layout_default(&m_codec->ch_layout, wave.channels);
+    m_format = {
+        AudioFileFormat::LinearPcm, {int(wave.sampleRate), wave.channels}, wave.bitsPerSample, isFloat};
+    m_length = riff.length();
+    m_dataOffset = riff.dataOffset();
+    m_bytesPerFrame = wave.bytesPerFrame;
+    return true;
+}
+
+bool PacketTable::openContainer(DiskFile &file, Error *error) {
+    const auto failAsCorrupt = [&] {
+        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
+    };
+    LibavFile io(file, false);
+    AVFormatContext *context = avformat_alloc_context();
+    context->pb = io.context();
+    // No playlists or other formats that lead elsewhere.
+    context->format_whitelist = av_strdup("mov,mp4,m4a,3gp,3g2,mj2,mp3,aac,wav,aiff,caf");
+    int result = avformat_open_input(&context, "", nullptr, nullptr);
+    if (result < 0)
+        return fail(error, io.error(result));
+    const FormatContext container(context);
+    const bool isListed = !std::strncmp(container->iformat->name, "mov", 3) && !hasFragments(file);
+    if (!isListed && (result = avformat_find_stream_info(context, nullptr)) < 0)
+        return fail(error, io.error(result));
+
+    AVStream *stream = nullptr;
+    for (unsigned index = 0; index < container->nb_streams; ++index)
+        if (!stream && container->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
+            stream = container->streams[index];
+        else
+            container->streams[index]->discard = AVDISCARD_ALL;
+    if (!stream)
+        return failAsCorrupt();
+    m_codec.reset(avcodec_parameters_alloc());
+    avcodec_parameters_copy(m_codec.get(), stream->codecpar);
+    const AVCodecID codec = m_codec->codec_id;
+    const int bits = isPcm(codec) ? av_get_exact_bits_per_sample(codec) : 0;
+    const bool isFloat = codec >= AV_CODEC_ID_PCM_F32BE && codec <= AV_CODEC_ID_PCM_F64LE;
+    m_format = {formatIDOf(codec), {m_codec->sample_rate, m_codec->ch_layout.nb_channels}, bits, isFloat};
+    m_preroll = prerollOf(codec);
+
+    const Packet packet(av_packet_alloc());
+    while ((result = av_read_frame(context, packet.get())) >= 0 && packet->stream_index != stream->index)
+        av_packet_unref(packet.get());
+    if (result == AVERROR_EOF)
+        return m_format.format.isValid() || failAsCorrupt();
+    if (result < 0)
+        return fail(error, io.error(result));
+
+    const AVRational sample{1, std::max(m_codec->sample_rate, 1)};
+    if (bits && !isListed) {
+        m_bytesPerFrame = bits / 8 * m_format.format.channels;
+        m_dataOffset = packet->pos;
+        if (!m_format.format.isValid() || m_bytesPerFrame <= 0 || m_dataOffset < 0)
+            return failAsCorrupt();
+        m_length = (qint64(file.size()) - m_dataOffset) / m_bytesPerFrame;
+        if (stream->duration > 0)
+            m_length = std::min<qint64>(m_length, av_rescale_q(stream->duration, stream->time_base, sample));
+        return true;
+    }
+
+    Listing listing;
+    if (isListed)
+        listing = listed(stream, *packet, sample);
+    else if ((result = scan(context, stream, packet.get(), sample, listing)) < 0)
+        return fail(error, io.error(result));
+    m_entries = std::move(listing.entries);
+    if (!findRealFormat(file, error))
+        return false;
+    const AVRational frame{1, m_format.format.sampleRate};
+    for (Entry &entry : m_entries)
+        entry.firstFrame = av_rescale_q(entry.firstFrame - listing.start, stream->time_base, frame);
+    m_length = std::max<qint64>(av_rescale_q(listing.end - listing.start, stream->time_base, frame), 0);
+    // Whatever the header claims, the sound ends with its last packet.
+    if (const size_t count = m_entries.size(); count > 1 && !bits) {
+        const qint64 last = m_entries[count - 1].firstFrame;
+        m_length =
+            std::min(m_length, last + std::max(last - m_entries[count - 2].firstFrame, PcmFramesInPacket));
+    }
+    return true;
+}
+
+/// The decoder knows the sample rate and channels better than the container: both may double in AAC files.
+bool PacketTable::findRealFormat(const DiskFile &file, Error *error) {
+    PacketDecoder decoder;
+    if (!decoder.open(*m_codec, file.path(), error))
+        return false;
+    std::vector<float> samples;
+    constexpr qint64 Attempts = 8;
+    for (qint64 index = 0; index < std::min(Attempts, count()); ++index) {
+        const Packet packet = read(file, index, error);
+        if (!packet)
+            return false;
+        if (decoder.decode(packet.get(), samples)) {
+            m_format.format = decoder.format();
+            break;
+        }
+    }
+    return m_format.format.isValid() ||
+           fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
+}
+
+qint64 PacketTable::count() const {
+    return m_bytesPerFrame ? (m_length + PcmFramesInPacket - 1) / PcmFramesInPacket
+                           : qint64(m_entries.size());
+}
+
+PacketTable::Entry PacketTable::entry(qint64 index) const {
+    if (!m_bytesPerFrame)
+        return m_entries[size_t(index)];
+    const qint64 first = index * PcmFramesInPacket;
+    const qint64 frames = std::min(PcmFramesInPacket, m_length - first);
+    return {m_dataOffset + first * m_bytesPerFrame, int(frames * m_bytesPerFrame), first};
+}
+
+qint64 PacketTable::indexOf(qint64 frame) const {
+    if (m_bytesPerFrame)
+        return frame / PcmFramesInPacket;
+    const auto next = std::upper_bound(m_entries.begin(), m_entries.end(), frame,
+        [](qint64 value, const Entry &entry) { return value < entry.firstFrame; });
+    return std::max<qint64>(next - m_entries.begin() - 1, 0);
+}
+
+Packet PacketTable::read(const DiskFile &file, qint64 index, Error *error) const {
+    const Entry place = entry(index);
+    Packet packet(av_packet_alloc());
+    if (place.size <= 0 || place.offset < 0 || place.size > qint64(file.size()) - place.offset ||
+        av_new_packet(packet.get(), place.size) < 0) {
+        fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
+        return nullptr;
+    }
+    if (!file.readAt(quint64(place.offset), packet->data, size_t(place.size), error))
+        return nullptr;
+    return packet;
+}

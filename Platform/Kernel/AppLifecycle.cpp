@@ -1,0 +1,153 @@
+#include "Platform/Kernel/AppLifecycle.h"
+
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+
+#include <limits>
+#include <map>
+
+const QString AppLifecycle::willResignActive = QStringLiteral("ApplicationWillResignActive");
+const QString AppLifecycle::didEnterBackground = QStringLiteral("ApplicationDidEnterBackground");
+const QString AppLifecycle::willEnterForeground = QStringLiteral("ApplicationWillEnterForeground");
+const QString AppLifecycle::didBecomeActive = QStringLiteral("ApplicationDidBecomeActive");
+const QString AppLifecycle::willTerminate = QStringLiteral("ApplicationWillTerminate");
+const QString AppLifecycle::didReceiveMemoryWarning = QStringLiteral("ApplicationDidReceiveMemoryWarning");
+
+struct AppLifecycle::Private {
+    std::atomic<State> state = State::Inactive;
+    mutable std::mutex mutex;
+    std::map<qint64, std::function<void()>> tasks; // With their expiration handlers.
+    qint64 lastTask = 0;
+    double backgroundTime = 30;
+    double backgroundEnd = 0;
+    QList<std::function<void()>> endCalls;
+    Timer expiration;
+
+    bool hasTasks() const {
+        std::lock_guard lock(mutex);
+        return !tasks.empty();
+    }
+
+    void expireTasks() {
+        std::map<qint64, std::function<void()>> expired;
+        {
+            std::lock_guard lock(mutex);
+            expired = tasks;
+        }
+        for (const auto &[task, handler] : expired) {
+            if (handler)
+                handler();
+            end(task);
+        }
+    }
+
+    void end(qint64 task) {
+        std::function<void()> handler; // May hold the last pointer to something that ends tasks too.
+        QList<std::function<void()>> calls;
+        {
+            std::lock_guard lock(mutex);
+            auto found = tasks.find(task);
+            if (found == tasks.end())
+                return;
+            handler = std::move(found->second);
+            tasks.erase(found);
+            if (tasks.empty())
+                calls = std::exchange(endCalls, {});
+        }
+        for (const auto &call : std::as_const(calls))
+            MainLoop::shared().post(call);
+    }
+};
+
+AppLifecycle::AppLifecycle()
+    : d(std::make_unique<Private>()) {}
+AppLifecycle::~AppLifecycle() = default;
+
+const std::shared_ptr<AppLifecycle> &AppLifecycle::shared() {
+    static const auto &lifecycle = *new std::shared_ptr<AppLifecycle>(::make<AppLifecycle>());
+    return lifecycle;
+}
+
+AppLifecycle::State AppLifecycle::state() const {
+    return d->state;
+}
+
+void AppLifecycle::setState(State target) {
+    const auto self = sharedFrom(this);
+    const auto post = [&](const QString &name) { NotificationCenter::defaultCenter().post(name, self); };
+    const auto enter = [&](State state) {
+        ChangeScope change(this, QStringLiteral("state"));
+        d->state = state;
+    };
+    // What is announced with "will" is told before the state changes, what is told with "did" after it.
+    while (d->state < target) {
+        switch (d->state) {
+        case State::Active:
+            post(willResignActive);
+            enter(State::Inactive);
+            break;
+        case State::Inactive: {
+            {
+                std::lock_guard lock(d->mutex);
+                d->backgroundEnd = MainLoop::shared().uptime() + d->backgroundTime;
+            }
+            enter(State::Background);
+            d->expiration = MainLoop::shared().after(d->backgroundTime, [this] { d->expireTasks(); });
+            post(didEnterBackground);
+            break;
+        }
+        default:
+            post(willTerminate);
+            enter(State::Terminating);
+        }
+    }
+    while (d->state > target && d->state != State::Terminating) {
+        if (d->state == State::Background) {
+            d->expiration.invalidate();
+            post(willEnterForeground);
+            enter(State::Inactive);
+        } else {
+            enter(State::Active);
+            post(didBecomeActive);
+        }
+    }
+}
+
+QVariant AppLifecycle::valueForKey(const QString &key) const {
+    return key == u"state" ? QVariant(int(state())) : Object::valueForKey(key);
+}
+
+qint64 AppLifecycle::beginBackgroundTask(const QString &, std::function<void()> expirationHandler) {
+    std::lock_guard lock(d->mutex);
+    d->tasks.emplace(++d->lastTask, std::move(expirationHandler));
+    return d->lastTask;
+}
+
+void AppLifecycle::endBackgroundTask(qint64 task) {
+    d->end(task);
+}
+
+double AppLifecycle::backgroundTimeRemaining() const {
+    if (state() < State::Background)
+        return std::numeric_limits<double>::max();
+    std::lock_guard lock(d->mutex);
+    return std::max(0.0, d->backgroundEnd - MainLoop::shared().uptime());
+}
+
+void AppLifecycle::setBackgroundTime(double seconds) {
+    std::lock_guard lock(d->mutex);
+    d->backgroundTime = seconds;
+}
+
+void AppLifecycle::whenBackgroundTasksEnd(std::function<void()> call) {
+    std::lock_guard lock(d->mutex);
+    if (d->tasks.empty())
+        MainLoop::shared().post(std::move(call));
+    else
+        d->endCalls.append(std::move(call));
+}
+
+void AppLifecycle::finishBackgroundTasks(double seconds) {
+    MainLoop::shared().runUntil([this] { return !d->hasTasks(); }, seconds);
+    d->expireTasks();
+}

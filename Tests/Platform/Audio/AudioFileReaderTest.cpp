@@ -1,0 +1,101 @@
+#include "Platform/Audio/AudioFileReader.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <random>
+
+namespace {
+struct Kind {
+    const char *name;
+    QString extension;
+    QStringList options;
+    /// What ffmpeg may add to the sound, in frames.
+    int slack;
+    QList<int> sampleRates;
+};
+
+const QList<int> AllRates = {8000, 11025, 16000, 22050, 24000, 32000, 44100, 48000};
+const QList<int> TwoRates = {11025, 48000};
+
+// Noise substitution draws random numbers, so that no two decodings of it are the same.
+const Kind kinds[] = {
+    {"AAC", u"m4a"_qs, {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs}, 0, AllRates},
+    {"AACFragments", u"mp4"_qs,
+        {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs, u"-movflags"_qs, u"frag_keyframe+empty_moov"_qs,
+            u"-frag_duration"_qs, u"300000"_qs},
+        2048, TwoRates},
+    {"AACStream", u"aac"_qs, {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs}, 2048, TwoRates},
+    {"Lossless", u"m4a"_qs, {u"-c:a"_qs, u"alac"_qs}, 0, TwoRates},
+    {"MP3", u"mp3"_qs, {u"-b:a"_qs, u"64k"_qs}, 30, AllRates},
+    {"MP3OfTheLowestRate", u"mp3"_qs, {u"-b:a"_qs, u"8k"_qs}, 30, TwoRates},
+    {"MP3OfVariableRate", u"mp3"_qs, {u"-q:a"_qs, u"5"_qs}, 30, TwoRates},
+    {"MP3WithoutLength", u"mp3"_qs, {u"-q:a"_qs, u"5"_qs, u"-write_xing"_qs, u"0"_qs}, 2304, TwoRates},
+    {"WAV16", u"wav"_qs, {u"-c:a"_qs, u"pcm_s16le"_qs}, 0, AllRates},
+    {"WAV24", u"wav"_qs, {u"-c:a"_qs, u"pcm_s24le"_qs}, 0, TwoRates},
+    {"WAVFloat", u"wav"_qs, {u"-c:a"_qs, u"pcm_f32le"_qs}, 0, TwoRates},
+    {"WAVCompressed", u"wav"_qs, {u"-c:a"_qs, u"adpcm_ms"_qs}, 2048, TwoRates},
+    {"AIFF", u"aiff"_qs, {}, 0, TwoRates},
+    {"CAF", u"caf"_qs, {u"-c:a"_qs, u"pcm_s16be"_qs}, 0, TwoRates},
+};
+
+class AnyFile : public testing::TestWithParam<Kind> {
+protected:
+    static AudioFormat formatFor(int sampleRate) { return {sampleRate, sampleRate % 3 ? 2 : 1}; }
+    QString pathFor(int sampleRate) {
+        return folder.filePath(QString::number(sampleRate) + u'.' + GetParam().extension);
+    }
+    void SetUp() override {
+        QStringList inputs, outputs;
+        for (const int rate : GetParam().sampleRates) {
+            const QString second = formatFor(rate).channels == 2 ? u"|0.3*sin(660*t*PI)"_qs : QString();
+            inputs += {u"-f"_qs, u"lavfi"_qs, u"-i"_qs,
+                u"aevalsrc=exprs=0.4*sin(880*t*PI)+0.1*random(0)%1:s=%2:d=2.7183"_qs.arg(second).arg(rate)};
+            outputs += {u"-map"_qs, QString::number(inputs.size() / 4 - 1)};
+            if (GetParam().extension == u"m4a")
+                outputs += {u"-movie_timescale"_qs, QString::number(rate)};
+            outputs += GetParam().options + QStringList{pathFor(rate)};
+        }
+        ffmpeg(inputs + outputs);
+    }
+    QTemporaryDir folder;
+};
+} // namespace
+
+TEST_P(AnyFile, AnyStretchEqualsThatOfTheWhole) {
+    std::minstd_rand random(7);
+    for (const int rate : GetParam().sampleRates) {
+        SCOPED_TRACE(rate);
+        Error error;
+        const auto reader = AudioFileReader::open(pathFor(rate), &error);
+        ASSERT_TRUE(reader) << error.localizedDescription().toStdString();
+        ASSERT_EQ(reader->format(), formatFor(rate));
+        const AudioBuffer whole = readAll(*reader);
+        EXPECT_NEAR(double(whole.frames()), std::round(2.7183 * rate), GetParam().slack);
+        if (rate == GetParam().sampleRates.first()) {
+            AudioBuffer judged = heardByFfmpeg(pathFor(rate), reader->format());
+            EXPECT_GE(judged.frames(), whole.frames());
+            judged.resize(whole.frames());
+            EXPECT_LT(difference(whole, judged), 1e-6);
+        }
+
+        for (int cut = 0; cut < 30; ++cut) {
+            const qint64 start = qint64(random() % quint32(whole.frames()));
+            const qint64 length = std::min<qint64>(qint64(random() % 5000), whole.frames() - start);
+            AudioBuffer part(reader->format(), length);
+            const auto fresh = cut % 5 == 0 ? AudioFileReader::open(pathFor(rate)) : nullptr;
+            AudioFileReader &from = fresh ? *fresh : *reader;
+            from.seek(start);
+            ASSERT_EQ(from.read(part.samples(), length), length);
+            ASSERT_TRUE(std::equal(part.samples(), part.samples(length), whole.samples(start)))
+                << start << " + " << length;
+        }
+        reader->seek(whole.frames());
+        float sample[2];
+        EXPECT_EQ(reader->read(sample, 1), 0);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Kinds, AnyFile, testing::ValuesIn(kinds), [](const auto &info) { return std::string(info.param.name); });

@@ -1,0 +1,155 @@
+#include "Platform/Audio/Riff.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <QtEndian>
+
+namespace {
+constexpr quint32 Title = fourCharCode("SVif"), Bookmarks = fourCharCode("SVbl");
+
+QByteArray little(quint32 value) {
+    value = qToLittleEndian(value);
+    return QByteArray(reinterpret_cast<const char *>(&value), 4);
+}
+
+QByteArray chunk(const char *name, const QByteArray &payload) {
+    return name + little(quint32(payload.size())) + payload + QByteArray(payload.size() & 1, '\0');
+}
+
+const QByteArray Format =
+    chunk("fmt ", QByteArray::fromHex("01000100803e0000007d000002001000")); // 16 kHz mono
+const QByteArray Audio(3200, '\x90');
+
+QByteArray wave(const QByteArray &chunks) {
+    return "RIFF" + little(quint32(chunks.size() + 4)) + "WAVE" + chunks;
+}
+
+class RiffFileTest : public testing::Test {
+protected:
+    void write(const QByteArray &content) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+    QByteArray content() const {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    QByteArray audio() {
+        RiffFile riff;
+        EXPECT_TRUE(riff.open(path, RiffFile::Access::Read));
+        return content().mid(riff.dataOffset(), riff.dataSize());
+    }
+    QByteArray read(quint32 identifier) {
+        RiffFile riff;
+        return riff.open(path, RiffFile::Access::Read) ? riff.chunk(identifier) : QByteArray();
+    }
+    void set(quint32 identifier, const QByteArray &payload) {
+        RiffFile riff;
+        ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+        EXPECT_TRUE(riff.setChunk(identifier, payload));
+        EXPECT_TRUE(riff.close());
+    }
+
+    QTemporaryDir folder;
+    QString path = folder.filePath(QStringLiteral("memo.wav"));
+};
+} // namespace
+
+TEST_F(RiffFileTest, ReadsFormatAndLength) {
+    write(wave(Format + chunk("data", Audio)));
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+    EXPECT_EQ(riff.format().sampleRate, 16000u);
+    EXPECT_EQ(riff.length(), 1600);
+    EXPECT_FALSE(riff.isUnfinished());
+    Error error;
+    EXPECT_TRUE(riff.chunk(Title, &error).isNull());
+    EXPECT_TRUE(error.is(OSStatusErrorDomain, fourCharCode("chk?")));
+}
+
+TEST_F(RiffFileTest, ReplacesChunksAndReclaimsTheirRoom) {
+    const QByteArray before = wave(Format + chunk("data", Audio));
+    write(before);
+    set(Title, "first");
+    set(Bookmarks, QByteArray(500, 'b'));
+    set(Title, QByteArray(200, 't'));
+    set(Bookmarks, QByteArray(100, 'c'));
+    EXPECT_EQ(read(Title), QByteArray(200, 't'));
+    EXPECT_EQ(read(Bookmarks), QByteArray(100, 'c'));
+    EXPECT_EQ(audio(), Audio);
+    for (int round = 0; round < 50; ++round)
+        set(Title, QByteArray(100 + round % 7 * 10, char('a' + round % 20)));
+    EXPECT_LT(content().size(), before.size() + 1000);
+    set(Title, {});
+    set(Bookmarks, {});
+    EXPECT_EQ(content(), before);
+}
+
+TEST_F(RiffFileTest, FindsOutUnfinishedRecordings) {
+    const struct {
+        const char *name;
+        QByteArray content;
+        bool isUnfinished;
+        qint64 length;
+    } cases[] = {
+        {"both sizes 0", "RIFF" + little(0) + "WAVE" + Format + "data" + little(0) + Audio, true, 0},
+        {"silence", "RIFF" + little(0) + "WAVE" + Format + "data" + little(0) + QByteArray(3200, '\0'), true,
+            0},
+        {"empty but closed", wave(Format + chunk("data", {}) + chunk("SVif", "{}")), false, 0},
+        {"no audio yet", wave(Format + chunk("data", {})), false, 0},
+        {"cut short", wave(Format + chunk("data", Audio)).chopped(200), false, 1500},
+        {"written to a pipe", "RIFF" + little(~0u) + "WAVE" + Format + "data" + little(~0u) + Audio, false,
+            1600},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        write(one.content);
+        {
+            RiffFile riff;
+            ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+            EXPECT_EQ(riff.isUnfinished(), one.isUnfinished);
+            EXPECT_EQ(riff.length(), one.length);
+        }
+        // A chunk written into it loses none of the audio.
+        set(Title, "{\"title\":1}");
+        EXPECT_EQ(audio().size(), one.isUnfinished ? 3200 : one.length * 2);
+        EXPECT_EQ(read(Title), "{\"title\":1}");
+    }
+}
+
+TEST_F(RiffFileTest, KeepsMarkers) {
+    write(wave(Format + chunk("data", Audio) + chunk("LIST", "INFO" + chunk("INAM", "Title "))));
+    const QList<RiffMarker> markers = {{42, 800, QStringLiteral("Ärger")}, {7, 100, {}},
+        {3, 300, QStringLiteral("a")}, {3, 400, {}}, {3, 500, QStringLiteral("c")}};
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+    ASSERT_TRUE(riff.setMarkers(markers));
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+    EXPECT_EQ(riff.markers(), markers);
+    ASSERT_TRUE(riff.setMarkers({}));
+    EXPECT_TRUE(riff.markers().isEmpty());
+    EXPECT_EQ(riff.chunk(fourCharCode("LIST")), "INFO" + chunk("INAM", "Title "));
+    EXPECT_EQ(audio(), Audio);
+}
+
+TEST_F(RiffFileTest, NeverGrowsPastFourGigabytes) {
+    write("RIFF" + little(0xfffffff0) + "WAVE" + Format + "data" + little(0xfffffff0 - 36));
+    ASSERT_TRUE(QFile::resize(path, 0xfffffff8));
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+    EXPECT_EQ(riff.dataSize(), 0xfffffff0 - 36);
+    Error error;
+    EXPECT_FALSE(riff.setChunk(Title, "a longer title", &error));
+    EXPECT_TRUE(error);
+    EXPECT_TRUE(riff.open(path, RiffFile::Access::Read));
+    EXPECT_EQ(riff.dataSize(), 0xfffffff0 - 36);
+}
+
+TEST_F(RiffFileTest, RefusesWhatIsNoWaveFile) {
+    write("RIFF    AVI LIST");
+    RiffFile riff;
+    Error error;
+    EXPECT_FALSE(riff.open(path, RiffFile::Access::Read, &error));
+    EXPECT_TRUE(error.is(OSStatusErrorDomain, fourCharCode("typ?")));
+}

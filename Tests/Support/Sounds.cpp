@@ -1,0 +1,72 @@
+#include "Tests/Support/Sounds.h"
+
+#include "Platform/Audio/AudioSource.h"
+
+#include <QProcess>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <complex>
+#include <cstring>
+#include <numbers>
+#include <random>
+
+QByteArray ffmpeg(const QStringList &arguments) {
+    QProcess process;
+    process.start(QStringLiteral("ffmpeg"), QStringList{QStringLiteral("-nostdin"), QStringLiteral("-v"),
+                                                QStringLiteral("error"), QStringLiteral("-y")} +
+                                                arguments);
+    process.waitForFinished(-1);
+    EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().toStdString();
+    return process.readAllStandardOutput();
+}
+
+AudioBuffer heardByFfmpeg(const QString &path, AudioFormat format) {
+    const QByteArray bytes = ffmpeg({QStringLiteral("-i"), path, QStringLiteral("-f"),
+        QStringLiteral("f32le"), QStringLiteral("-ar"), QString::number(format.sampleRate),
+        QStringLiteral("-ac"), QString::number(format.channels), QStringLiteral("-")});
+    AudioBuffer sound(format, bytes.size() / qsizetype(sizeof(float)) / format.channels);
+    std::memcpy(sound.samples(), bytes.constData(), size_t(sound.frames() * format.channels) * sizeof(float));
+    return sound;
+}
+
+AudioBuffer readAll(AudioSource &source) {
+    AudioBuffer sound(source.format(), source.length() - source.position());
+    Error error;
+    EXPECT_EQ(source.read(sound.samples(), sound.frames(), &error), sound.frames())
+        << error.localizedDescription().toStdString();
+    return sound;
+}
+
+AudioBuffer tone(AudioFormat format, double seconds, double frequency, float noise) {
+    AudioBuffer sound(format, std::llround(seconds * format.sampleRate));
+    std::minstd_rand random(1);
+    std::uniform_real_distribution<float> any(-noise, noise);
+    for (qint64 frame = 0; frame < sound.frames(); ++frame)
+        for (int channel = 0; channel < format.channels; ++channel)
+            sound.samples(frame)[channel] =
+                float(0.5 * std::sin(2 * std::numbers::pi * frequency * double(frame) / format.sampleRate +
+                                     channel)) +
+                any(random);
+    return sound;
+}
+
+double strength(const AudioBuffer &sound, double frequency, qint64 firstFrame, qint64 frames) {
+    std::complex<double> sum = 0;
+    const double step = 2 * std::numbers::pi * frequency / sound.format().sampleRate;
+    for (qint64 frame = 0; frame < frames; ++frame) {
+        const double window = 1 - std::cos(2 * std::numbers::pi * (double(frame) + 0.5) / double(frames));
+        sum += window * double(*sound.samples(firstFrame + frame)) * std::polar(1.0, step * double(frame));
+    }
+    return 2 * std::abs(sum) / double(frames);
+}
+
+double difference(const AudioBuffer &first, const AudioBuffer &second) {
+    if (first.format() != second.format() || first.frames() != second.frames())
+        return std::numeric_limits<double>::infinity();
+    double largest = 0;
+    for (qint64 index = 0; index < first.frames() * first.format().channels; ++index)
+        largest = std::max(largest, double(std::abs(first.samples()[index] - second.samples()[index])));
+    return largest;
+}
