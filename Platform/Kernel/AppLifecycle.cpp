@@ -13,8 +13,13 @@ const QString AppLifecycle::didBecomeActive = QStringLiteral("ApplicationDidBeco
 const QString AppLifecycle::willTerminate = QStringLiteral("ApplicationWillTerminate");
 const QString AppLifecycle::didReceiveMemoryWarning = QStringLiteral("ApplicationDidReceiveMemoryWarning");
 
+namespace {
+const QString idleTimerKey = QStringLiteral("idleTimerDisabled");
+}
+
 struct AppLifecycle::Private {
     std::atomic<State> state = State::Inactive;
+    std::atomic<bool> isIdleTimerDisabled = false;
     mutable std::mutex mutex;
     std::map<qint64, std::function<void()>> tasks; // With their expiration handlers.
     qint64 lastTask = 0;
@@ -114,7 +119,22 @@ void AppLifecycle::setState(State target) {
 }
 
 QVariant AppLifecycle::valueForKey(const QString &key) const {
-    return key == u"state" ? QVariant(int(state())) : Object::valueForKey(key);
+    if (key == u"state")
+        return int(state());
+    if (key == idleTimerKey)
+        return isIdleTimerDisabled();
+    return Object::valueForKey(key);
+}
+
+bool AppLifecycle::isIdleTimerDisabled() const {
+    return d->isIdleTimerDisabled;
+}
+
+void AppLifecycle::setIdleTimerDisabled(bool disabled) {
+    if (d->isIdleTimerDisabled == disabled)
+        return;
+    ChangeScope change(this, idleTimerKey);
+    d->isIdleTimerDisabled = disabled;
 }
 
 qint64 AppLifecycle::beginBackgroundTask(const QString &, std::function<void()> expirationHandler) {

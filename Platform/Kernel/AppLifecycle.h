@@ -22,6 +22,10 @@ public:
     void setState(State state);
     QVariant valueForKey(const QString &key) const override;
 
+    /// Whether the screen is kept from sleeping. Observable key "idleTimerDisabled".
+    bool isIdleTimerDisabled() const;
+    void setIdleTimerDisabled(bool disabled);
+
     /// Work that should be done before the machine sleeps or the program ends. The expiration handler runs on
     /// the main thread when no more time is left. The answer ends the task; 0 is never given.
     qint64 beginBackgroundTask(const QString &name, std::function<void()> expirationHandler = {});

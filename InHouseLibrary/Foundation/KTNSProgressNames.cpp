@@ -1,0 +1,63 @@
+#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/NSProgress.h"
+#include "InHouseLibrary/Foundation/NSURL.h"
+#include "Platform/Kernel/Format.h"
+
+// Progresses that start with a name for the user.
+
+namespace {
+
+QString text(const QString &key) {
+    return key;
+}
+
+KTNSProgress::Pointer named(const QString &name) {
+    auto progress = KTNSProgress::progress();
+    progress->setName(name);
+    return progress;
+}
+
+} // namespace
+
+KTNSProgress::Pointer KTNSProgress::downloadingProgress(const QString &name) {
+    return named(format(text(QStringLiteral("DownloadingFile")), name));
+}
+
+KTNSProgress::Pointer KTNSProgress::uploadingProgress(const QString &name) {
+    return named(format(text(QStringLiteral("UploadingFile")), name));
+}
+
+KTNSProgress::Pointer KTNSProgress::compressingProgress(const QString &name) {
+    return named(format(text(QStringLiteral("CompressingFile")), name));
+}
+
+KTNSProgress::Pointer KTNSProgress::decompressingProgress(const QString &name) {
+    return named(format(text(QStringLiteral("DecompressingFile")), name));
+}
+
+KTNSProgress::Pointer KTNSProgress::downloadingURLProgress(const Url &url) {
+    return downloadingProgress(KT_absoluteStringWithoutCredentials(url));
+}
+
+KTNSProgress::Pointer KTNSProgress::uploadingURLProgress(const Url &url) {
+    return uploadingProgress(KT_absoluteStringWithoutCredentials(url));
+}
+
+KTNSProgress::Pointer KTNSProgress::subprogressSyncProgress() {
+    auto progress = named(text(QStringLiteral("ProgressNameWaiting")));
+    progress->setCancelable(true);
+    return progress;
+}
+
+KTNSProgress::Pointer KTNSProgress::addSyncSubprogress() {
+    auto step = subprogressSyncProgress();
+    addSubprogress(step);
+    return step;
+}
+
+std::shared_ptr<PlatformProgress> KT_syncProgressWithParent(const std::shared_ptr<PlatformProgress> &parent) {
+    auto progress = make<PlatformProgress>(1);
+    progress->setLocalizedDescription(text(QStringLiteral("ProgressNameWaiting")));
+    parent->addChild(progress, 1);
+    return progress;
+}
