@@ -34,10 +34,13 @@ public:
     virtual QString archivedClassName() const = 0;
     virtual void encodeWith(ArchiveEncoder &encoder) const = 0;
     virtual bool initWith(ArchiveDecoder &decoder) = 0;
+    /// Asked after initWith(): the object that takes this one's place in what is read. Null for this one
+    /// itself.
+    virtual ObjectPointer replacement() { return nullptr; }
 };
 
-/// Keyed archives: binary property lists of objects that refer to each other. An object that is reached twice is
-/// stored once. Archives that other programs wrote in this format are read.
+/// Keyed archives: binary property lists of objects that refer to each other. An object that is reached twice
+/// is stored once. Archives that other programs wrote in this format are read.
 namespace KeyedArchive {
 inline const QString defaultRootKey = QStringLiteral("root");
 
@@ -46,4 +49,4 @@ QByteArray archive(const QVariant &value, const QString &rootKey = defaultRootKe
 /// plain values (text, data, numbers, dates, addresses, collections) apart.
 QVariant unarchive(const QByteArray &data, const QStringList &allowedClasses = {},
     const QString &rootKey = defaultRootKey, Error *error = nullptr);
-}
+} // namespace KeyedArchive
