@@ -10,6 +10,9 @@
 ///
 /// May be used from any thread. Changes reach the disk shortly after, at synchronize() and on termination.
 /// Posts `Defaults::didChange` after a change, on the changing thread.
+///
+/// An administrator may provide values in the property list "Sonvera/Managed.plist" below a folder of
+/// $XDG_CONFIG_DIRS. It is read at start and again whenever the application becomes active.
 class Defaults {
 public:
     static const QString didChange;
@@ -17,12 +20,14 @@ public:
     explicit Defaults(const QString &path);
     ~Defaults();
 
-    /// A stored value, else a managed one that was forced, else the registered default; invalid if none.
+    /// A stored value, else a managed one, else the registered default; invalid if none.
     QVariant value(const QString &key) const;
-    /// An invalid value removes the key.
+    /// An invalid value removes the key. One that property lists don't know is a caller's fault and throws.
     void set(const QString &key, const QVariant &value);
     void remove(const QString &key);
+    /// Whether value() has an answer.
     bool contains(const QString &key) const;
+    /// All that value() answers.
     QVariantMap dictionary() const;
     /// Fallbacks, kept in memory only.
     void registerDefaults(const QVariantMap &values);
@@ -36,10 +41,11 @@ public:
     QVariantList array(const QString &key) const;
     QVariantMap map(const QString &key) const;
 
-    /// Writes now. False when the file can't be written; the values stay and are written with the next change.
+    /// Writes now. False when the file can't be written; the values stay and are written with the next
+    /// change.
     bool synchronize();
 
 private:
     struct Private;
-    std::unique_ptr<Private> d;
+    std::shared_ptr<Private> d;
 };

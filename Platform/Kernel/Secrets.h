@@ -7,7 +7,10 @@
 
 #include <memory>
 
-/// Keeps passwords and keys, each found by its attributes.
+/// Keeps passwords and keys, each found by its attributes. May be used from any thread.
+///
+/// "Unreachable" also stands for a store that the user didn't unlock; it says nothing about the item. A call
+/// may take as long as the user needs for the unlocking.
 class Secrets {
 public:
     enum class Result { Done, NotFound, Exists, Unreachable };
@@ -25,7 +28,10 @@ public:
     virtual Result add(const Attributes &attributes, const QByteArray &secret, const QString &label) = 0;
     /// Items that have at least these attributes.
     virtual Result find(const Attributes &attributes, QList<Item> *items) = 0;
-    /// Changes the secret of the one item that has at least these attributes.
-    virtual Result update(const Attributes &attributes, const QByteArray &secret) = 0;
+    /// Changes the secret of the one item that has at least these attributes, and those of its attributes
+    /// that are named in `changed`.
+    virtual Result update(
+        const Attributes &attributes, const QByteArray &secret, const Attributes &changed = {}) = 0;
+    /// Removes every item that has at least these attributes.
     virtual Result remove(const Attributes &attributes) = 0;
 };

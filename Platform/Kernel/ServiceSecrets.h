@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Platform/Kernel/Secrets.h"
+
+/// Secrets in the desktop's Secret Service.
+class ServiceSecrets : public Secrets {
+public:
+    enum class Availability { Present, Absent, Failing };
+    /// Absent when there is no session bus, or nobody on it offers the service.
+    static Availability availability();
+
+    Result add(const Attributes &attributes, const QByteArray &secret, const QString &label) override;
+    Result find(const Attributes &attributes, QList<Item> *items) override;
+    Result update(const Attributes &attributes, const QByteArray &secret, const Attributes &changed) override;
+    Result remove(const Attributes &attributes) override;
+};
