@@ -43,6 +43,11 @@ Error LibavFile::error(int number) const {
     return m_error ? m_error : libavError(number, m_file.path(), m_isWriting);
 }
 
+void LibavFile::forgetError() {
+    m_error = {};
+    m_context->error = 0;
+}
+
 int LibavFile::read(void *self, uint8_t *bytes, int size) {
     auto &file = *static_cast<LibavFile *>(self);
     const qint64 rest = qint64(file.m_file.size()) - file.m_position;
@@ -57,10 +62,10 @@ int LibavFile::read(void *self, uint8_t *bytes, int size) {
 
 int LibavFile::write(void *self, uint8_t *bytes, int size) {
     auto &file = *static_cast<LibavFile *>(self);
-    const QByteArrayView view(bytes, size);
-    if (file.m_error || !file.m_file.writeAt(quint64(file.m_position), view, &file.m_error))
+    // libav counts what it gave as written, so that later parts keep their places.
+    const qint64 place = std::exchange(file.m_position, file.m_position + size);
+    if (file.m_error || !file.m_file.writeAt(quint64(place), QByteArrayView(bytes, size), &file.m_error))
         return AVERROR(EIO);
-    file.m_position += size;
     return size;
 }
 

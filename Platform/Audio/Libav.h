@@ -43,6 +43,8 @@ public:
     AVIOContext *context() const { return m_context; }
     /// The disk's own reason if it has refused, else libav's.
     Error error(int number) const;
+    /// Lets it try again: the end of a file may still fit where more sound didn't.
+    void forgetError();
 
 private:
     static int read(void *self, uint8_t *bytes, int size);

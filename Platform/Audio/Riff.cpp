@@ -36,7 +36,7 @@ quint32 identifierAt(const QByteArray &bytes, qsizetype offset) {
     return qFromBigEndian<quint32>(bytes.constData() + offset);
 }
 
-QByteArray header(quint32 identifier, qint64 size) {
+QByteArray chunkHeader(quint32 identifier, qint64 size) {
     QByteArray bytes;
     appendIdentifier(bytes, identifier);
     appendNumber(bytes, quint32(size));
@@ -83,6 +83,20 @@ QString nameFrom(QByteArray bytes) {
     return decoder.hasError() ? QString::fromLatin1(bytes) : name;
 }
 } // namespace
+
+QByteArray RiffFile::header(const RiffFormat &format, qint64 dataSize, qint64 chunksSize) {
+    QByteArray chunks;
+    appendIdentifier(chunks, Wave);
+    chunks += chunkHeader(Format, 16);
+    appendNumber(chunks, format.tag);
+    appendNumber(chunks, format.channels);
+    appendNumber(chunks, format.sampleRate);
+    appendNumber(chunks, format.sampleRate * format.bytesPerFrame);
+    appendNumber(chunks, format.bytesPerFrame);
+    appendNumber(chunks, format.bitsPerSample);
+    chunks += chunkHeader(Data, dataSize);
+    return chunkHeader(Riff, chunks.size() + dataSize + (dataSize & 1) + chunksSize) + chunks;
+}
 
 bool RiffFile::open(const QString &path, Access access, Error *error) {
     close();
@@ -190,12 +204,18 @@ QByteArray RiffFile::chunk(quint32 identifier, Error *error) const {
 }
 
 bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *error) {
+    const DiskFile::Lock lock(m_file);
+    if (!scan(error))
+        return false;
     if (payload.isEmpty())
-        return !hasChunk(identifier) || removeChunk(identifier, error);
+        return !hasChunk(identifier) || replace(chunksNamed(identifier), identifier, {}, error);
     return replace(chunksNamed(identifier), identifier, payload, error);
 }
 
 bool RiffFile::removeChunk(quint32 identifier, Error *error) {
+    const DiskFile::Lock lock(m_file);
+    if (!scan(error))
+        return false;
     const auto found = chunksNamed(identifier);
     return found.isEmpty() ? failWithStatus(error, InvalidChunkStatus)
                            : replace(found, identifier, {}, error);
@@ -227,7 +247,7 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
             return false;
     }
     for (const Chunk &chunk : old)
-        if (!m_file.writeAt(chunk.offset, header(Junk, chunk.size), error))
+        if (!m_file.writeAt(chunk.offset, chunkHeader(Junk, chunk.size), error))
             return false;
     return scan(error) && reclaim(error);
 }
@@ -235,14 +255,14 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
 bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &payload, Error *error) {
     QByteArray content = padded(payload);
     if (const qint64 rest = hole.end() - hole.payloadOffset() - content.size())
-        content += header(Junk, rest - 8);
+        content += chunkHeader(Junk, rest - 8);
     return m_file.writeAt(hole.payloadOffset(), content, error) && m_file.sync(error) &&
-           m_file.writeAt(hole.offset, header(identifier, payload.size()), error);
+           m_file.writeAt(hole.offset, chunkHeader(identifier, payload.size()), error);
 }
 
 bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
     const qint64 offset = m_end + (m_end & 1);
-    const QByteArray content = header(identifier, payload.size()) + padded(payload);
+    const QByteArray content = chunkHeader(identifier, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
     return m_file.writeAt(offset, content, error) && m_file.sync(error) &&
@@ -250,7 +270,7 @@ bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *erro
 }
 
 bool RiffFile::setEnd(qint64 end, Error *error) {
-    if (!m_file.writeAt(0, header(Riff, end - 8), error))
+    if (!m_file.writeAt(0, chunkHeader(Riff, end - 8), error))
         return false;
     m_end = end;
     return true;
@@ -268,7 +288,7 @@ bool RiffFile::reclaim(Error *error) {
         if (!isHole(chunk) || !isHole(m_chunks[index + 1]))
             continue;
         chunk.size = m_chunks[index + 1].end() - chunk.payloadOffset();
-        if (!m_file.writeAt(chunk.offset, header(Junk, chunk.size), error))
+        if (!m_file.writeAt(chunk.offset, chunkHeader(Junk, chunk.size), error))
             return false;
         m_chunks.removeAt(index + 1);
     }
@@ -280,13 +300,13 @@ bool RiffFile::correctDataSize(Error *error) {
         return true;
     if (m_correctDataSize > LargestSize - m_dataOffset)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
-    return m_file.writeAt(m_dataOffset - 8, header(Data, m_correctDataSize), error) && setEnd(m_end, error) &&
-           scan(error);
+    return m_file.writeAt(m_dataOffset - 8, chunkHeader(Data, m_correctDataSize), error) &&
+           setEnd(m_end, error) && scan(error);
 }
 
 bool RiffFile::isLabelList(const Chunk &chunk) const {
     return chunk.identifier == List && chunk.size >= 4 &&
-           m_file.readAt(chunk.payloadOffset(), 4) == header(LabelList, 0).first(4);
+           m_file.readAt(chunk.payloadOffset(), 4) == chunkHeader(LabelList, 0).first(4);
 }
 
 QList<RiffMarker> RiffFile::markers(Error *error) const {
@@ -318,6 +338,9 @@ QList<RiffMarker> RiffFile::markers(Error *error) const {
 }
 
 bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
+    const DiskFile::Lock lock(m_file);
+    if (!scan(error))
+        return false;
     QByteArray cues, labels;
     appendNumber(cues, quint32(markers.size()));
     appendIdentifier(labels, LabelList);
@@ -338,7 +361,7 @@ bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
         QByteArray label;
         appendNumber(label, marker.identifier);
         label += marker.name.toUtf8() + '\0';
-        labels += header(Label, label.size()) + padded(label);
+        labels += chunkHeader(Label, label.size()) + padded(label);
     }
 
     // Notes that other programs hang on a marker stay as long as the marker does.
@@ -357,5 +380,7 @@ bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
     if (labels.size() == 4)
         labels.clear();
     const bool listsDone = (labels.isEmpty() && oldLists.isEmpty()) || replace(oldLists, List, labels, error);
-    return listsDone && setChunk(Cue, markers.isEmpty() ? QByteArray() : cues, error);
+    if (markers.isEmpty())
+        cues.clear();
+    return listsDone && ((cues.isEmpty() && !hasChunk(Cue)) || replace(chunksNamed(Cue), Cue, cues, error));
 }

@@ -49,6 +49,10 @@ public:
         qint64 end() const { return offset + 8 + size + (size & 1); }
     };
 
+    /// The 44 bytes before the audio of a new file; `chunksSize` bytes of other chunks follow the audio. A
+    /// `dataSize` of 0 marks a file as unfinished.
+    static QByteArray header(const RiffFormat &format, qint64 dataSize, qint64 chunksSize = 0);
+
     bool open(const QString &path, Access access, Error *error = nullptr);
     bool close(Error *error = nullptr);
 

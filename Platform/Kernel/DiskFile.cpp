@@ -9,6 +9,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+void DiskFile::Lock::set(bool locked) {
+    struct flock range = {};
+    range.l_type = locked ? F_WRLCK : F_UNLCK;
+    range.l_whence = SEEK_SET;
+    // A file system without locks has none who would wait for them either.
+    while (::fcntl(m_descriptor, F_OFD_SETLKW, &range) != 0 && errno == EINTR)
+        continue;
+}
+
 DiskFile &DiskFile::operator=(DiskFile &&other) noexcept {
     if (this != &other) {
         close();
@@ -20,10 +29,11 @@ DiskFile &DiskFile::operator=(DiskFile &&other) noexcept {
 
 bool DiskFile::open(const QString &path, Mode mode, Error *error) {
     close();
-    bool writing = mode == Mode::Writing;
+    bool writing = mode != Mode::Reading;
+    int creating = mode == Mode::Creating ? O_CREAT : 0;
     // Non-blocking, so that a pipe in the place of a file doesn't hold the caller.
-    int descriptor =
-        ::open(systemPath(path).constData(), (writing ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK);
+    int descriptor = ::open(systemPath(path).constData(),
+        (writing ? O_RDWR : O_RDONLY) | creating | O_CLOEXEC | O_NONBLOCK, 0666);
     if (descriptor < 0)
         return fail(error, Error::fromErrno(errno, path, writing));
     struct stat status;
@@ -33,7 +43,10 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
     }
     m_descriptor = descriptor;
     m_path = path;
-    return true;
+    if (mode != Mode::Creating || truncate(0, error))
+        return true;
+    close();
+    return false;
 }
 
 void DiskFile::close() {
@@ -77,7 +90,8 @@ QByteArray DiskFile::readAt(quint64 offset, quint64 size, Error *error) const {
 }
 
 bool DiskFile::writeAt(quint64 offset, QByteArrayView bytes, Error *error) {
-    if (!writeAllAt(m_descriptor, bytes.data(), static_cast<size_t>(bytes.size()), static_cast<off_t>(offset)))
+    if (!writeAllAt(
+            m_descriptor, bytes.data(), static_cast<size_t>(bytes.size()), static_cast<off_t>(offset)))
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
 }
@@ -104,6 +118,12 @@ bool DiskFile::copyFrom(const DiskFile &source, quint64 from, quint64 size, quin
         size -= static_cast<quint64>(bytes.size());
     }
     return true;
+}
+
+bool DiskFile::reserve(quint64 end, Error *error) {
+    if (::fallocate(m_descriptor, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(end)) == 0 || errno != ENOSPC)
+        return true;
+    return fail(error, Error::fromErrno(errno, m_path, true));
 }
 
 bool DiskFile::truncate(quint64 size, Error *error) {

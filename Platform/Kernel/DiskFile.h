@@ -11,7 +11,24 @@
 /// threads.
 class DiskFile {
 public:
-    enum class Mode { Reading, Writing };
+    /// Writing reads as well. Creating is writing to a new file, or to an old one that is emptied first.
+    enum class Mode { Reading, Writing, Creating };
+
+    /// Keeps out everybody else who locks the same file, in this process or another, while it lives. Waits.
+    class Lock {
+    public:
+        explicit Lock(const DiskFile &file)
+            : m_descriptor(file.m_descriptor) {
+            set(true);
+        }
+        ~Lock() { set(false); }
+        Lock(const Lock &) = delete;
+        Lock &operator=(const Lock &) = delete;
+
+    private:
+        void set(bool locked);
+        const int m_descriptor;
+    };
 
     DiskFile() = default;
     DiskFile(DiskFile &&other) noexcept
@@ -20,7 +37,7 @@ public:
     DiskFile &operator=(DiskFile &&other) noexcept;
     ~DiskFile() { close(); }
 
-    /// Opens a regular file that exists; Writing reads as well. Nothing is created or cut.
+    /// Opens a regular file.
     bool open(const QString &path, Mode mode, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_descriptor >= 0; }
@@ -37,6 +54,9 @@ public:
     /// Copies a stretch of another file, sharing its blocks where the file system can.
     bool copyFrom(const DiskFile &source, quint64 from, quint64 size, quint64 to, Error *error = nullptr);
     bool truncate(quint64 size, Error *error = nullptr);
+    /// Has the disk keep room up to `end`, without making the file longer. Fails only when there is no room;
+    /// a file system that can't promise any is no failure.
+    bool reserve(quint64 end, Error *error = nullptr);
     /// Returns when everything written so far is on the disk.
     bool sync(Error *error = nullptr);
 

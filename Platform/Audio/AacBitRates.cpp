@@ -1,0 +1,17 @@
+#include "Platform/Audio/AacBitRates.h"
+
+#include <algorithm>
+
+QList<int> aacBitRates(int sampleRate) {
+    if (sampleRate <= 11025)
+        return {16, 24, 32, 48};
+    if (sampleRate <= 24000)
+        return {24, 32, 48, 64};
+    return {32, 40, 48, 64, 80, 96, 128, 160};
+}
+
+int aacBitRate(int sampleRate, int quality) {
+    const QList<int> rates = aacBitRates(sampleRate);
+    const qsizetype index = std::clamp(quality, 0, 127) * rates.size() / 127;
+    return rates[std::min(std::max<qsizetype>(index - 1, 0), rates.size() - 1)];
+}

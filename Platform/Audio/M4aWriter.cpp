@@ -1,0 +1,140 @@
+#include "Platform/Audio/M4aWriter.h"
+
+#include "Platform/Audio/AacBitRates.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+/// The rate itself, or the nearest above it that AAC knows, up to 48 kHz.
+int encodableRate(int sampleRate) {
+    constexpr int rates[] = {
+        7350, 8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 64000, 88200, 96000};
+    if (std::find(std::begin(rates), std::end(rates), sampleRate) != std::end(rates))
+        return sampleRate;
+    return *std::lower_bound(std::begin(rates), std::begin(rates) + 9, sampleRate);
+}
+} // namespace
+
+bool M4aWriter::open(
+    const QString &path, const AudioFileSettings &settings, Placement placement, Error *error) {
+    const AudioFormat format{encodableRate(settings.format.sampleRate), settings.format.channels};
+    if (format != settings.format)
+        m_converter = std::make_unique<AudioConverter>(settings.format, format);
+    const int bitRate = settings.bitRate ? settings.bitRate
+                                         : aacBitRate(format.sampleRate, settings.quality) * format.channels;
+    m_encoder = AacEncoder::create(format, bitRate, error);
+    if (!m_encoder || !m_target.open(path, placement, error))
+        return false;
+
+    m_io = std::make_unique<LibavFile>(m_target.file(), true);
+    AVFormatContext *container = nullptr;
+    int result = avformat_alloc_output_context2(&container, nullptr, "ipod", nullptr);
+    if (result < 0)
+        return fail(error, m_io->error(result));
+    m_container.reset(container);
+    container->pb = m_io->context();
+    AVStream *stream = avformat_new_stream(container, nullptr);
+    stream->time_base = {1, format.sampleRate};
+    AVCodecParameters &codec = *stream->codecpar;
+    codec.codec_type = AVMEDIA_TYPE_AUDIO;
+    codec.codec_id = AV_CODEC_ID_AAC;
+    codec.sample_rate = format.sampleRate;
+    codec.frame_size = AacEncoder::FramesInPacket;
+    codec.initial_padding = AacEncoder::Priming;
+    codec.bit_rate = bitRate * 1000;
+    av_channel_layout_default(&codec.ch_layout, format.channels);
+    const QByteArray configuration = m_encoder->configuration();
+    codec.extradata =
+        static_cast<uint8_t *>(av_mallocz(size_t(configuration.size()) + AV_INPUT_BUFFER_PADDING_SIZE));
+    codec.extradata_size = int(configuration.size());
+    std::memcpy(codec.extradata, configuration.constData(), size_t(configuration.size()));
+
+    // The length is kept in this unit, and it must be exact.
+    AVDictionary *options = nullptr;
+    av_dict_set_int(&options, "movie_timescale", format.sampleRate, 0);
+    result = avformat_write_header(container, &options);
+    av_dict_free(&options);
+    avio_flush(container->pb);
+    if (result < 0 || container->pb->error < 0)
+        return fail(error, m_io->error(result));
+    return m_isOpen = true;
+}
+
+M4aWriter::~M4aWriter() {
+    if (m_isOpen && m_target.isGrowing())
+        finish(nullptr);
+}
+
+bool M4aWriter::write(const float *samples, qint64 frames, Error *error) {
+    m_length += frames;
+    if (!m_converter)
+        return encode(samples, frames, error);
+    const AudioBuffer converted = m_converter->convert(samples, frames);
+    return encode(converted.samples(), converted.frames(), error);
+}
+
+bool M4aWriter::encode(const float *samples, qint64 frames, Error *error) {
+    QList<AacEncoder::Packet> packets;
+    if (!m_failure && m_encoder->encode(samples, frames, packets, &m_failure))
+        writePackets(packets, &m_failure);
+    return !m_failure || fail(error, m_failure);
+}
+
+bool M4aWriter::writePackets(const QList<AacEncoder::Packet> &packets, Error *error) {
+    for (const AacEncoder::Packet &packet : packets) {
+        // When the disk is full, there is still room for the list of packets that a recording ends with.
+        constexpr quint64 Step = 1 << 20, BytesInListPerPacket = 8;
+        const quint64 needed = quint64(avio_tell(m_io->context())) + quint64(packet.data.size()) +
+                               quint64(++m_packets) * BytesInListPerPacket + 4096;
+        if (m_target.isGrowing() && needed > m_reserved) {
+            if (!m_target.file().reserve(needed + Step, error))
+                return false;
+            m_reserved = needed + Step;
+        }
+
+        m_packet->data = reinterpret_cast<uint8_t *>(const_cast<char *>(packet.data.constData()));
+        m_packet->size = int(packet.data.size());
+        m_packet->pts = m_packet->dts = m_time;
+        m_packet->duration = packet.frames;
+        m_packet->flags = AV_PKT_FLAG_KEY;
+        m_time += packet.frames;
+        const int result = av_write_frame(m_container.get(), m_packet.get());
+        if (m_target.isGrowing())
+            avio_flush(m_io->context());
+        if (result < 0 || m_io->context()->error < 0)
+            return fail(error, m_io->error(result));
+    }
+    return true;
+}
+
+bool M4aWriter::finish(Error *error) {
+    if (!m_isOpen)
+        return fail(error, m_failure);
+    m_isOpen = false;
+    Error failure = m_failure;
+    if (!failure && m_converter) {
+        const AudioBuffer rest = m_converter->drain();
+        encode(rest.samples(), rest.frames(), &failure);
+    }
+    QList<AacEncoder::Packet> packets;
+    if (!failure && m_encoder->drain(packets, &failure))
+        writePackets(packets, &failure);
+    // A recording is closed whatever happened, with all that it got.
+    if (!failure || m_target.isGrowing())
+        writeTrailer(failure ? nullptr : &failure);
+    if (!failure)
+        m_target.finish(&failure);
+    m_target.abandon();
+    return !failure || fail(error, m_failure = failure);
+}
+
+bool M4aWriter::writeTrailer(Error *error) {
+    m_io->forgetError();
+    const int result = av_write_trailer(m_container.get());
+    avio_flush(m_io->context());
+    if (result < 0 || m_io->context()->error < 0)
+        return fail(error, m_io->error(result));
+    const quint64 end = m_target.file().size();
+    return m_target.file().truncate(end, error);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Platform/Audio/Mp3Encoder.h"
+#include "Platform/Audio/NewFile.h"
+
+class Mp3Writer final : public AudioFileWriter {
+public:
+    ~Mp3Writer() override;
+    bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
+
+    qint64 length() const override { return m_length; }
+    bool write(const float *samples, qint64 frames, Error *error) override;
+    bool finish(Error *error) override;
+
+private:
+    bool append(const QByteArray &bytes);
+
+    NewFile m_target;
+    std::unique_ptr<Mp3Encoder> m_encoder;
+    Error m_failure;
+    qint64 m_length = 0;
+    quint64 m_size = 0;
+    bool m_isOpen = false;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Kernel/DiskFile.h"
+
+/// A file in the making, at its own place or beside it until it's finished.
+class NewFile {
+public:
+    ~NewFile();
+    bool open(const QString &path, AudioFileWriter::Placement placement, Error *error);
+    DiskFile &file() { return m_file; }
+    bool isGrowing() const { return m_temporary.isNull(); }
+    /// Brings it to the disk and gives it its name.
+    bool finish(Error *error);
+    /// An unfinished file beside its place goes, one at its place stays.
+    void abandon();
+
+private:
+    DiskFile m_file;
+    QString m_path;
+    QString m_temporary;
+};

@@ -1,0 +1,186 @@
+#include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Audio/Riff.h"
+#include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <random>
+
+namespace {
+using Type = AudioFileSettings::Type;
+using Placement = AudioFileWriter::Placement;
+
+AudioFileSettings settingsFor(Type type, AudioFormat format) {
+    AudioFileSettings settings;
+    settings.type = type;
+    settings.format = format;
+    return settings;
+}
+
+class AudioFileWriterTest : public testing::Test {
+protected:
+    /// Writes in portions of all sizes.
+    bool write(AudioFileWriter &writer, const AudioBuffer &sound, Error *error = nullptr) {
+        for (qint64 frame = 0; frame < sound.frames();) {
+            const qint64 count = std::min<qint64>(1 + random() % 3000, sound.frames() - frame);
+            if (!writer.write(sound.samples(frame), count, error))
+                return false;
+            frame += count;
+        }
+        return true;
+    }
+    void make(const QString &path, const AudioFileSettings &settings, const AudioBuffer &sound) {
+        Error error;
+        auto writer = AudioFileWriter::create(path, settings, Placement::WhenFinished, &error);
+        ASSERT_TRUE(writer) << error.localizedDescription().toStdString();
+        EXPECT_TRUE(write(*writer, sound, &error));
+        EXPECT_TRUE(writer->finish(&error)) << error.localizedDescription().toStdString();
+    }
+    QStringList names() const { return QDir(folder.path()).entryList(QDir::Files | QDir::Hidden); }
+
+    std::minstd_rand random;
+    QTemporaryDir folder;
+};
+} // namespace
+
+TEST_F(AudioFileWriterTest, WritesWhatOthersUnderstand) {
+    const struct {
+        Type type;
+        const char *name;
+    } types[] = {{Type::M4a, "a.m4a"}, {Type::Mp3, "a.mp3"}, {Type::Wav, "a.wav"}};
+    for (const auto &[type, name] : types)
+        for (const AudioFormat format : {AudioFormat{8000, 1}, {16000, 1}, {44100, 2}, {48000, 1}}) {
+            SCOPED_TRACE(testing::Message() << name << ' ' << format.sampleRate);
+            const AudioBuffer sound = tone(format, 1.2345, 440, 0.01f);
+            const QString path = folder.filePath(QString::fromLatin1(name));
+            make(path, settingsFor(type, format), sound);
+
+            const auto reader = AudioFileReader::open(path);
+            ASSERT_TRUE(reader);
+            EXPECT_EQ(reader->format(), format);
+            const AudioBuffer own = readAll(*reader);
+            EXPECT_EQ(own.frames(), sound.frames());
+            const AudioBuffer judged = heardByFfmpeg(path, format);
+            EXPECT_NEAR(double(judged.frames()), double(sound.frames()), 1024);
+            for (const AudioBuffer *heard : {&own, &judged}) {
+                EXPECT_NEAR(strength(*heard, 440, 500, sound.frames() - 1600), 0.5, 0.02);
+                // In step with what was written, to the sample.
+                double error = 0;
+                for (qint64 frame = 2000; frame < sound.frames() - 2000; ++frame)
+                    error = std::max(error, double(std::abs(*heard->samples(frame) - *sound.samples(frame))));
+                EXPECT_LT(error, 0.15);
+            }
+        }
+}
+
+TEST_F(AudioFileWriterTest, KeepsSamplesOfWavFiles) {
+    const AudioFormat format{16000, 1};
+    AudioBuffer sound = tone(format, 0.5, 300, 0.1f);
+    *sound.samples(5) = 1.5f;
+    *sound.samples(6) = -1.5f;
+    const QString path = folder.filePath(u"a.wav"_qs);
+    for (const auto &[bits, isFloat, step] :
+        {std::tuple(16, false, 0x1p-15), {24, false, 0x1p-23}, {32, true, 0.0}}) {
+        AudioFileSettings settings = settingsFor(Type::Wav, format);
+        settings.bitDepth = bits;
+        settings.isFloat = isFloat;
+        make(path, settings, sound);
+        AudioBuffer heard = readAll(*AudioFileReader::open(path));
+        EXPECT_NEAR(*heard.samples(5), isFloat ? 1.5 : 1, step);
+        EXPECT_NEAR(*heard.samples(6), isFloat ? -1.5 : -1, step);
+        std::copy_n(sound.samples(5), 2, heard.samples(5));
+        EXPECT_LE(difference(heard, sound), step / 2);
+    }
+}
+
+TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
+    const AudioBuffer sound = tone({44100, 1}, 3, 440, 0.2f);
+    for (const Type type : {Type::M4a, Type::Mp3, Type::Wav}) {
+        QFile old(folder.filePath(u"old"_qs));
+        ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
+        old.close();
+        int writes = 0;
+        {
+            FailingFileWrites counting(0);
+            make(old.fileName(), settingsFor(type, sound.format()), sound);
+            writes = counting.count();
+        }
+        ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
+        old.close();
+        for (int failing = 1; failing <= writes; failing += 1 + writes / 20) {
+            SCOPED_TRACE(testing::Message() << int(type) << ": write " << failing << " of " << writes);
+            Error error;
+            {
+                FailingFileWrites full(failing);
+                auto writer = AudioFileWriter::create(
+                    old.fileName(), settingsFor(type, sound.format()), Placement::WhenFinished, &error);
+                if (writer) {
+                    write(*writer, sound, &error);
+                    EXPECT_FALSE(writer->finish(&error));
+                }
+            }
+            EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+                << error.localizedDescription().toStdString();
+            EXPECT_EQ(names(), QStringList(u"old"_qs));
+            EXPECT_EQ(QFile(old.fileName()).size(), 3);
+        }
+        // One that is given up is gone, too.
+        AudioFileWriter::create(
+            folder.filePath(u"new"_qs), settingsFor(type, sound.format()), Placement::WhenFinished)
+            ->write(sound.samples(), sound.frames());
+        EXPECT_EQ(names(), QStringList(u"old"_qs));
+    }
+}
+
+TEST_F(AudioFileWriterTest, RecordingsSurviveAFullDisk) {
+    const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.2f);
+    for (const Type type : {Type::M4a, Type::Wav}) {
+        const QString path = folder.filePath(u"recording"_qs);
+        auto writer = AudioFileWriter::create(path, settingsFor(type, sound.format()), Placement::AtOnce);
+        ASSERT_TRUE(writer);
+        for (int second = 0; second < 5; ++second)
+            EXPECT_TRUE(write(*writer, sound));
+        Error error;
+        {
+            FailingFileWrites full(1);
+            EXPECT_FALSE(write(*writer, sound, &error));
+        }
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
+        EXPECT_FALSE(writer->finish());
+        const auto reader = AudioFileReader::open(path);
+        ASSERT_TRUE(reader);
+        EXPECT_GE(reader->length(), 5 * 16000 - 2048);
+        EXPECT_NEAR(strength(readAll(*reader), 440, 16000, 48000), 0.5, 0.02);
+    }
+}
+
+TEST_F(AudioFileWriterTest, GrowingWavFileTakesChunks) {
+    constexpr quint32 Title = fourCharCode("SVif"), Bookmarks = fourCharCode("SVbl");
+    const AudioBuffer sound = tone({16000, 1}, 1, 440);
+    const QString path = folder.filePath(u"a.wav"_qs);
+    auto writer = AudioFileWriter::create(path, settingsFor(Type::Wav, sound.format()), Placement::AtOnce);
+    RiffFile riff;
+    const auto set = [&](quint32 name, const QByteArray &payload) {
+        ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+        EXPECT_TRUE(riff.setChunk(name, payload));
+        riff.close();
+    };
+    set(Title, "early");
+    EXPECT_TRUE(write(*writer, sound));
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+    EXPECT_TRUE(riff.isUnfinished());
+    set(Title, "title");
+    set(Bookmarks, "1, 2");
+    EXPECT_TRUE(write(*writer, sound));
+    set(Bookmarks, "1, 2, 3");
+    EXPECT_TRUE(writer->finish());
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+    EXPECT_EQ(riff.length(), 32000);
+    EXPECT_EQ(riff.chunk(Title), "title");
+    EXPECT_EQ(riff.chunk(Bookmarks), "1, 2, 3");
+    EXPECT_NEAR(strength(readAll(*AudioFileReader::open(path)), 440, 0, 32000), 0.5, 0.01);
+}
