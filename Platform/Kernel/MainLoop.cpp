@@ -55,6 +55,7 @@ struct MainLoop::Private {
     std::map<Due, std::shared_ptr<Timer::State>> timers;
     quint64 timerCount = 0;
 
+    std::condition_variable clockMoved;
     std::atomic<bool> isManual = false;
     std::atomic<qint64> manualUptime = manualStart;
     std::atomic<double> manualEpoch = 0; // The wall clock at manualStart.
@@ -306,6 +307,18 @@ double MainLoop::uptime() const {
     return double(d->uptime()) / double(second);
 }
 
+void MainLoop::sleep(double seconds) {
+    std::unique_lock lock(d->mutex);
+    const qint64 end = d->uptime() + nanoseconds(seconds);
+    const bool isManual = d->isManual; // A change of clocks ends the sleep.
+    for (qint64 left = end - d->uptime(); left > 0 && d->isManual == isManual; left = end - d->uptime()) {
+        if (isManual)
+            d->clockMoved.wait(lock);
+        else
+            d->clockMoved.wait_for(lock, std::chrono::nanoseconds(left));
+    }
+}
+
 int MainLoop::run() {
     d->setAlarm();
     if (auto *application = QCoreApplication::instance())
@@ -353,6 +366,7 @@ void MainLoop::useManualClock(Date now) {
     d->manualEpoch = now.secondsSince2001();
     d->manualUptime = manualStart;
     d->isManual = true;
+    d->clockMoved.notify_all();
 }
 
 void MainLoop::useSystemClock() {
@@ -362,6 +376,7 @@ void MainLoop::useSystemClock() {
             return;
         d->shiftTimers(readClock(CLOCK_MONOTONIC) - d->manualUptime);
         d->isManual = false;
+        d->clockMoved.notify_all();
     }
     d->setAlarm();
 }
@@ -380,11 +395,13 @@ void MainLoop::advance(double seconds) {
     for (;;) {
         {
             std::lock_guard lock(d->mutex);
-            if (d->timers.empty() || d->timers.begin()->first.first > end)
-                break;
-            d->manualUptime = std::max(d->manualUptime.load(), d->timers.begin()->first.first);
+            const bool isTimerDue = !d->timers.empty() && d->timers.begin()->first.first <= end;
+            d->manualUptime =
+                std::max(d->manualUptime.load(), isTimerDue ? d->timers.begin()->first.first : end);
+            d->clockMoved.notify_all();
+            if (!isTimerDue)
+                return;
         }
         runAll();
     }
-    d->manualUptime = end;
 }

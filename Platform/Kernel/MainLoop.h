@@ -42,6 +42,8 @@ public:
     Date now() const;
     /// Seconds that only grow, whatever is done to the wall clock; they stand still while the machine sleeps.
     double uptime() const;
+    /// Blocks the calling thread until that much time has gone on this clock. Not for the main thread.
+    void sleep(double seconds);
 
     /// Runs calls until quit(), inside Qt's loop where an application object exists.
     int run();

@@ -1,0 +1,164 @@
+#pragma once
+
+#include <QHash>
+#include <QList>
+#include <QSet>
+
+#include <mutex>
+
+/// What the thread-safe collections have in common: their contents and one lock that isn't recursive.
+///
+/// Each call is one step for other threads. Several steps that belong together go into the internal-access
+/// operation; its block must not call the same collection. Walk copy(), a plain collection of this moment.
+template <typename Contents>
+class KTNSThreadSafeCollection {
+public:
+    KTNSThreadSafeCollection() = default;
+    KTNSThreadSafeCollection(const Contents &contents)
+        : m_contents(contents) {}
+    /// An independent collection.
+    KTNSThreadSafeCollection(const KTNSThreadSafeCollection &other)
+        : m_contents(other.copy()) {}
+    KTNSThreadSafeCollection &operator=(const KTNSThreadSafeCollection &other) {
+        replaceContents(other.copy());
+        return *this;
+    }
+
+    Contents copy() const {
+        std::lock_guard lock(m_mutex);
+        return m_contents;
+    }
+    qint64 count() const {
+        std::lock_guard lock(m_mutex);
+        return m_contents.size();
+    }
+    void removeAllObjects() { replaceContents({}); }
+    /// Never holds both locks, so two threads may compare two collections in both directions.
+    bool operator==(const KTNSThreadSafeCollection &other) const {
+        return this == &other || copy() == other.copy();
+    }
+
+protected:
+    template <typename Block>
+    decltype(auto) locked(const Block &block) {
+        std::lock_guard lock(m_mutex);
+        return block(m_contents);
+    }
+    template <typename Block>
+    decltype(auto) locked(const Block &block) const {
+        std::lock_guard lock(m_mutex);
+        return block(m_contents);
+    }
+    /// What was there ends after the lock, since its end may call this collection.
+    void replaceContents(Contents contents) {
+        std::lock_guard lock(m_mutex);
+        m_contents.swap(contents);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    Contents m_contents;
+};
+
+/// A list that threads share.
+template <typename T>
+class KTNSThreadSafeMutableArray : public KTNSThreadSafeCollection<QList<T>> {
+public:
+    using KTNSThreadSafeCollection<QList<T>>::KTNSThreadSafeCollection;
+
+    /// A default-made value outside the list.
+    T objectAtIndex(qint64 index) const {
+        return this->locked([&](const auto &list) { return list.value(index); });
+    }
+    bool containsObject(const T &object) const { return this->copy().contains(object); }
+    void addObject(const T &object) {
+        this->locked([&](auto &list) { list.append(object); });
+    }
+    void insertObject(const T &object, qint64 atIndex) {
+        this->locked([&](auto &list) { list.insert(std::clamp<qint64>(atIndex, 0, list.size()), object); });
+    }
+    void replaceObjectAtIndex(qint64 index, T withObject) {
+        this->locked([&](auto &list) {
+            if (index >= 0 && index < list.size())
+                std::swap(list[index], withObject);
+        });
+    }
+    /// Every one that is equal.
+    void removeObject(const T &object) {
+        const auto before = this->copy(); // What is removed ends after the lock.
+        this->locked([&](auto &list) { list.removeAll(object); });
+    }
+    /// Answers what was there.
+    T removeObjectAtIndex(qint64 index) {
+        return this->locked(
+            [&](auto &list) { return index >= 0 && index < list.size() ? list.takeAt(index) : T(); });
+    }
+    T removeLastObject() {
+        return this->locked([](auto &list) { return list.isEmpty() ? T() : list.takeLast(); });
+    }
+    template <typename Block>
+    decltype(auto) getInternalArrayUsingBlock(const Block &block) {
+        return this->locked(block);
+    }
+};
+
+/// A set that threads share.
+template <typename T>
+class KTNSThreadSafeMutableSet : public KTNSThreadSafeCollection<QSet<T>> {
+public:
+    using KTNSThreadSafeCollection<QSet<T>>::KTNSThreadSafeCollection;
+
+    bool containsObject(const T &object) const {
+        return this->locked([&](const auto &set) { return set.contains(object); });
+    }
+    void addObject(const T &object) {
+        this->locked([&](auto &set) { set.insert(object); });
+    }
+    /// Answers whether it was there.
+    bool removeObject(const T &object) {
+        return this->locked([&](auto &set) { return set.remove(object); });
+    }
+    template <typename Block>
+    decltype(auto) getInternalSetUsingBlock(const Block &block) {
+        return this->locked(block);
+    }
+};
+
+/// A dictionary that threads share.
+template <typename Key, typename T>
+class KTNSThreadSafeMutableDictionary : public KTNSThreadSafeCollection<QHash<Key, T>> {
+public:
+    using KTNSThreadSafeCollection<QHash<Key, T>>::KTNSThreadSafeCollection;
+
+    /// A default-made value for an unknown key.
+    T objectForKey(const Key &key) const {
+        return this->locked([&](const auto &map) { return map.value(key); });
+    }
+    bool containsKey(const Key &key) const {
+        return this->locked([&](const auto &map) { return map.contains(key); });
+    }
+    void setObject(T object, const Key &forKey) {
+        this->locked([&](auto &map) { std::swap(map[forKey], object); });
+    }
+    /// Answers what was there.
+    T removeObjectForKey(const Key &key) {
+        return this->locked([&](auto &map) { return map.take(key); });
+    }
+    void addEntriesFromDictionary(const QHash<Key, T> &entries) {
+        this->locked([&](auto &map) { map.insert(entries); });
+    }
+    void setDictionary(const QHash<Key, T> &contents) { this->replaceContents(contents); }
+    QList<Key> allKeys() const { return this->copy().keys(); }
+    QList<T> allValues() const { return this->copy().values(); }
+    template <typename Block>
+    decltype(auto) getInternalDictionaryUsingBlock(const Block &block) {
+        return this->locked(block);
+    }
+};
+
+/// Runs the block while the lock is held; what it throws leaves the lock free.
+template <typename Block>
+decltype(auto) KT_executeBlockInLock(std::recursive_mutex &lock, const Block &block) {
+    std::lock_guard guard(lock);
+    return block();
+}
