@@ -1,1 +1,68 @@
-int main() { return 0; }
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/SingleInstance.h"
+#include "Quillar/Quillar.h"
+
+#include <QApplication>
+#include <QMainWindow>
+#include <QSocketNotifier>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <sys/signalfd.h>
+
+namespace {
+// Qt ends the process with a page of text when it finds no display; a user needs one line.
+void sayThatNoDisplayAnswers(QtMsgType type, const QMessageLogContext &, const QString &) {
+    if (type != QtFatalMsg)
+        return;
+    std::fputs("Sonvera needs a display, and none can be reached.\n", stderr);
+    std::_Exit(EXIT_FAILURE);
+}
+
+// Signals that ask the program to end arrive as events, so that it quits as if its window had been closed.
+int endingSignals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (int signal : {SIGINT, SIGTERM, SIGHUP})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+}
+}
+
+int main(int argc, char **argv) {
+    const int signals = endingSignals();
+    const QtMessageHandler usualHandler = qInstallMessageHandler(sayThatNoDisplayAnswers);
+    QApplication application(argc, argv);
+    qInstallMessageHandler(usualHandler);
+    QApplication::setApplicationName(Identity::name);
+    QApplication::setApplicationVersion(Identity::version);
+    QApplication::setDesktopFileName(Identity::bundleIdentifier);
+
+    SingleInstance instance;
+    if (!instance.begin(QApplication::arguments().mid(1)))
+        return EXIT_SUCCESS;
+    registerQuillar();
+
+    QMainWindow window;
+    window.setWindowTitle(Identity::name);
+    window.resize(960, 640);
+    window.show();
+    instance.setHandler([&window](const QString &, const QStringList &) {
+        window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+        window.show();
+        window.raise();
+        window.activateWindow();
+    });
+
+    QSocketNotifier ending(signals, QSocketNotifier::Read);
+    QObject::connect(&ending, &QSocketNotifier::activated, [] { MainLoop::shared().quit(); });
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    const int code = MainLoop::shared().run();
+    AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
+    AppLifecycle::shared()->finishBackgroundTasks(5);
+    return code;
+}

@@ -1,0 +1,103 @@
+#include "Platform/Linux/SingleInstance.h"
+
+#include "Platform/Kernel/Containers.h"
+#include "Platform/Kernel/Identity.h"
+
+#include <QCryptographicHash>
+#include <QDataStream>
+#include <QDir>
+#include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace {
+constexpr int timeoutMilliseconds = 5000;
+constexpr qint64 longestMessage = 1 << 20;
+
+// Socket paths hold 107 bytes, so the home folder's name can't be part of one.
+QString socketPath() {
+    const QByteArray hash = QCryptographicHash::hash(Containers::home().toUtf8(), QCryptographicHash::Sha1);
+    const QString name = Identity::bundleIdentifier + u'-' + QString::fromLatin1(hash.toHex().left(12));
+    const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR");
+    return (runtime.isEmpty() ? Containers::home() : runtime) + u'/' + name;
+}
+}
+
+struct SingleInstance::Private {
+    int lock = -1;
+    QLocalServer server;
+    std::function<void(const QString &, const QStringList &)> handler;
+    QList<std::pair<QString, QStringList>> waiting;
+
+    void accept() {
+        while (QLocalSocket *socket = server.nextPendingConnection()) {
+            QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket] { read(socket); });
+            QObject::connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
+            read(socket);
+        }
+    }
+
+    void read(QLocalSocket *socket) {
+        if (socket->bytesAvailable() > longestMessage)
+            return socket->abort();
+        QDataStream stream(socket);
+        stream.startTransaction();
+        QString folder;
+        QStringList arguments;
+        stream >> folder >> arguments;
+        if (!stream.commitTransaction())
+            return;
+        socket->write("\x06", 1);
+        socket->disconnectFromServer();
+        if (handler)
+            handler(folder, arguments);
+        else
+            waiting.append({folder, arguments});
+    }
+};
+
+SingleInstance::SingleInstance() : d(std::make_unique<Private>()) {}
+
+SingleInstance::~SingleInstance() {
+    d->server.close();
+    if (d->lock >= 0)
+        ::close(d->lock);
+}
+
+bool SingleInstance::begin(const QStringList &arguments) {
+    const QByteArray lockPath = QFile::encodeName(Containers::home() + QStringLiteral("/.lock"));
+    d->lock = ::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (d->lock < 0 || ::flock(d->lock, LOCK_EX | LOCK_NB) == 0) {
+        // Whoever holds the lock is alone, so a socket that is still there belongs to nobody.
+        QLocalServer::removeServer(socketPath());
+        d->server.setSocketOptions(QLocalServer::UserAccessOption);
+        QObject::connect(&d->server, &QLocalServer::newConnection, &d->server, [this] { d->accept(); });
+        d->server.listen(socketPath());
+        return true;
+    }
+
+    QLocalSocket socket;
+    QByteArray message;
+    QDataStream(&message, QIODevice::WriteOnly) << QDir::currentPath() << arguments;
+    // The first one may hold the lock and not listen yet.
+    for (int tries = 0; tries < 50 && socket.state() != QLocalSocket::ConnectedState; ++tries) {
+        socket.connectToServer(socketPath());
+        if (!socket.waitForConnected(timeoutMilliseconds))
+            ::usleep(100000);
+    }
+    socket.write(message);
+    char answer = 0;
+    if (!socket.waitForReadyRead(timeoutMilliseconds) || !socket.getChar(&answer))
+        qWarning("Sonvera is already running but doesn't answer.");
+    return false;
+}
+
+void SingleInstance::setHandler(std::function<void(const QString &, const QStringList &)> handler) {
+    d->handler = std::move(handler);
+    for (const auto &[folder, arguments] : std::exchange(d->waiting, {}))
+        d->handler(folder, arguments);
+}

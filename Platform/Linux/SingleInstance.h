@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QStringList>
+
+#include <functional>
+#include <memory>
+
+/// Keeps one process for each user: a second start hands its arguments to the first.
+class SingleInstance {
+public:
+    SingleInstance();
+    ~SingleInstance();
+
+    /// True when this process is the first. Else the running one has been given `arguments`, and this one should end.
+    bool begin(const QStringList &arguments);
+    /// `handler` hears, on the main thread, what later starts were given: the folder they ran in, and their arguments.
+    void setHandler(std::function<void(const QString &folder, const QStringList &arguments)> handler);
+
+private:
+    struct Private;
+    std::unique_ptr<Private> d;
+};
