@@ -31,7 +31,7 @@ int endingSignals() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
 }
-}
+} // namespace
 
 int main(int argc, char **argv) {
     const int signals = endingSignals();

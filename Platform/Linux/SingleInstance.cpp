@@ -25,7 +25,7 @@ QString socketPath() {
     const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR");
     return (runtime.isEmpty() ? Containers::home() : runtime) + u'/' + name;
 }
-}
+} // namespace
 
 struct SingleInstance::Private {
     int lock = -1;
@@ -60,7 +60,8 @@ struct SingleInstance::Private {
     }
 };
 
-SingleInstance::SingleInstance() : d(std::make_unique<Private>()) {}
+SingleInstance::SingleInstance()
+    : d(std::make_unique<Private>()) {}
 
 SingleInstance::~SingleInstance() {
     d->server.close();

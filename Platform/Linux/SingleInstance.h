@@ -11,9 +11,11 @@ public:
     SingleInstance();
     ~SingleInstance();
 
-    /// True when this process is the first. Else the running one has been given `arguments`, and this one should end.
+    /// True when this process is the first. Else the running one has been given `arguments`, and this one
+    /// should end.
     bool begin(const QStringList &arguments);
-    /// `handler` hears, on the main thread, what later starts were given: the folder they ran in, and their arguments.
+    /// `handler` hears, on the main thread, what later starts were given: the folder they ran in, and their
+    /// arguments.
     void setHandler(std::function<void(const QString &folder, const QStringList &arguments)> handler);
 
 private:
