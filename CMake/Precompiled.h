@@ -5,6 +5,7 @@
 #include <QHash>
 #include <QList>
 #include <QMap>
+#include <QScopeGuard>
 #include <QString>
 #include <QStringList>
 #include <QVariant>

@@ -50,7 +50,7 @@ QString KTNSLogger::timestamp(Date date) {
 }
 
 QString KTNSLogger::descriptionForCategories(const QStringList &categories) {
-    return categories.isEmpty() ? QString() : categories.join(u": ") + u": ";
+    return categories.isEmpty() ? QString() : categories.join(u": ") + QStringLiteral(": ");
 }
 
 void KTNSLogger::init(const QString &identifier) {

@@ -83,7 +83,8 @@ bool SingleInstance::begin(const QStringList &arguments) {
 
     QLocalSocket socket;
     QByteArray message;
-    QDataStream(&message, QIODevice::WriteOnly) << QDir::currentPath() << arguments;
+    QDataStream stream(&message, QIODevice::WriteOnly);
+    stream << QDir::currentPath() << arguments;
     // The first one may hold the lock and not listen yet.
     for (int tries = 0; tries < 50 && socket.state() != QLocalSocket::ConnectedState; ++tries) {
         socket.connectToServer(socketPath());
