@@ -1,6 +1,6 @@
 # Warnings, sanitizers, the compiler cache and the linker.
 
-add_compile_options(-pthread -Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers)
+add_compile_options(-pthread -Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers -Wno-potentially-evaluated-expression)
 add_link_options(-fuse-ld=mold)
 
 if(SONVERA_SANITIZE)
@@ -18,7 +18,8 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
         CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
-    add_compile_options(-fpch-preprocess)
+    # A precompiled header counts by its text, not by when it was made.
+    add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
     if(SONVERA_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")
         add_compile_options(-fdebug-prefix-map=${CMAKE_SOURCE_DIR}=.)
     endif()
