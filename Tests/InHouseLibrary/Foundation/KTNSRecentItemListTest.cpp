@@ -94,3 +94,21 @@ TEST_F(KTNSRecentItemListTest, RefusesListsThatDontMatch) {
     EXPECT_THROW(list->setItems({u"a"_qs, u"b"_qs}, &weights, nullptr), Exception);
     EXPECT_EQ(list->count(), 1);
 }
+
+TEST_F(KTNSRecentItemListTest, ArchivesMapTheirItems) {
+    registerRecentItemListClasses();
+    list->setSortOrder(KTNSRecentItemList::IncreasingDate);
+    list->addItem(u"a"_qs, 3, u"context"_qs);
+    MainLoop::shared().advance(1);
+    list->addItem(u"b"_qs, 4);
+    Error error;
+    const QByteArray archive = KeyedArchive::archive(variantOf(list), KeyedArchive::defaultRootKey, &error);
+    ASSERT_FALSE(error) << error.localizedDescription().toStdString();
+    const auto read = objectOf<KTNSRecentItemList>(KeyedArchive::unarchive(archive,
+        {u"KTNSRecentItemList"_qs, u"KTNSRecentItemListItem"_qs}, KeyedArchive::defaultRootKey, &error));
+    ASSERT_TRUE(read) << error.localizedDescription().toStdString();
+    EXPECT_EQ(read->sortedItems(), (QVariantList{u"a"_qs, u"b"_qs}));
+    EXPECT_EQ(read->totalWeight(), 7);
+    EXPECT_EQ(read->contextOfItemAtIndex(0), u"context"_qs);
+    EXPECT_FALSE(read->needsSave());
+}
