@@ -5,8 +5,9 @@
 
 /// Sound that can be pulled: a file, a stage of the render graph, the whole graph.
 ///
-/// Reading in any portions and after any seek gives the same samples. One thread at a time; reading may wait
-/// for the disk, so it's never done on a device's thread.
+/// Reading in any portions gives the same samples, and so does reading after a seek, but for stages with a
+/// memory (boost, speed with the pitch kept), which start afresh. One thread at a time; reading may wait for
+/// the disk, so it's never done on a device's thread.
 class AudioSource {
 public:
     virtual ~AudioSource() = default;

@@ -136,6 +136,19 @@ TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
     }
 }
 
+TEST_F(AudioFileWriterTest, RecordingsReachTheDiskAsTheyCome) {
+    const AudioBuffer sound = tone({16000, 1}, 10, 440, 0.2f);
+    for (const Type type : {Type::M4a, Type::Wav, Type::Mp3}) {
+        const QString path = folder.filePath(u"recording"_qs);
+        auto writer = AudioFileWriter::create(path, settingsFor(type, sound.format()), Placement::AtOnce);
+        EXPECT_TRUE(write(*writer, sound));
+        const qint64 growing = QFile(path).size();
+        writer.reset();
+        EXPECT_GT(double(growing), 0.95 * double(QFile(path).size()));
+        EXPECT_EQ(AudioFileReader::open(path)->length(), sound.frames());
+    }
+}
+
 TEST_F(AudioFileWriterTest, RecordingsSurviveAFullDisk) {
     const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.2f);
     for (const Type type : {Type::M4a, Type::Wav}) {

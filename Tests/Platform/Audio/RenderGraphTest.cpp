@@ -1,0 +1,171 @@
+#include "Platform/Audio/RenderGraph.h"
+#include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Audio/SpeedSource.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
+
+#include <random>
+
+namespace {
+MediaTime seconds(double value) {
+    return MediaTime::fromSeconds(value, 44100);
+}
+
+class RenderGraphTest : public testing::Test {
+protected:
+    QString make(const QString &name, const AudioBuffer &sound) {
+        AudioFileSettings settings;
+        settings.type = name.endsWith(u".wav")   ? AudioFileSettings::Type::Wav
+                        : name.endsWith(u".mp3") ? AudioFileSettings::Type::Mp3
+                                                 : AudioFileSettings::Type::M4a;
+        settings.format = sound.format();
+        settings.isFloat = true;
+        settings.quality = 127;
+        auto writer = AudioFileWriter::create(
+            folder.filePath(name), settings, AudioFileWriter::Placement::WhenFinished);
+        EXPECT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
+        return folder.filePath(name);
+    }
+    static RenderSegment segment(const QString &path, double from, double length, double at) {
+        return {path, {seconds(from), seconds(length)}, seconds(at)};
+    }
+    QTemporaryDir folder;
+};
+
+/// The largest step from one sample to the next.
+double steepest(const AudioBuffer &sound, qint64 first, qint64 last) {
+    double step = 0;
+    for (qint64 frame = first + 1; frame < last; ++frame)
+        step = std::max(step, double(std::abs(*sound.samples(frame) - *sound.samples(frame - 1))));
+    return step;
+}
+} // namespace
+
+TEST_F(RenderGraphTest, JoinsTonesWithoutGapOrClick) {
+    // Whole periods, so that each tone ends where the next begins; every file has its own format.
+    const QString first = make(u"a.m4a"_qs, tone({44100, 1}, 2, 300, 0.001f));
+    const QString second = make(u"b.mp3"_qs, tone({48000, 1}, 2, 500, 0.001f));
+    const QString third = make(u"c.wav"_qs, tone({16000, 1}, 2, 700, 0.001f));
+    const AudioFormat format{44100, 1};
+    RenderGraph graph(
+        {{{segment(first, 0.5, 1, 0), segment(second, 0.5, 1, 1), segment(third, 0.5, 1, 2)}}}, format);
+    const AudioBuffer sound = readAll(graph);
+    ASSERT_EQ(sound.frames(), 3 * 44100);
+    for (int place = 0; place < 3; ++place)
+        for (int pitch = 0; pitch < 3; ++pitch)
+            EXPECT_NEAR(
+                strength(sound, 300 + 200 * pitch, place * 44100, 44100), place == pitch ? 0.5 : 0, 0.02);
+    EXPECT_LT(steepest(sound, 0, sound.frames()), 0.5 * 2 * M_PI * 700 / 44100 * 1.6);
+}
+
+TEST_F(RenderGraphTest, PiecesSoundLikeTheWhole) {
+    std::minstd_rand random(3);
+    const AudioBuffer source = tone({44100, 1}, 3, 440, 0.2f);
+    for (const QString &path : {make(u"a.wav"_qs, source), make(u"a.mp3"_qs, source)})
+        for (const AudioFormat format : {AudioFormat{44100, 1}, {48000, 2}, {16000, 1}}) {
+            SCOPED_TRACE(testing::Message() << path.toStdString() << ' ' << format.sampleRate);
+            RenderGraph whole({{{segment(path, 0, 3, 0)}}}, format);
+            const AudioBuffer expected = readAll(whole);
+            QList<RenderSegment> segments;
+            for (qint64 frame = 0; frame < 3 * 44100;) {
+                const qint64 length = std::min<qint64>(1 + random() % 9000, 3 * 44100 - frame);
+                segments.append({path, {{frame, 44100}, {length, 44100}}, {frame, 44100}});
+                frame += length;
+            }
+            RenderGraph pieces({{segments}}, format);
+            EXPECT_EQ(difference(readAll(pieces), expected), 0);
+            for (int cut = 0; cut < 20; ++cut) {
+                const qint64 start = qint64(random() % quint32(expected.frames() - 5000));
+                AudioBuffer part(format, 1 + random() % 4000);
+                pieces.seek(start);
+                ASSERT_EQ(pieces.read(part.samples(), part.frames()), part.frames());
+                ASSERT_TRUE(std::equal(part.samples(), part.samples(part.frames()), expected.samples(start)))
+                    << start;
+            }
+        }
+}
+
+TEST_F(RenderGraphTest, AddsTracksAndKeepsGapsSilent) {
+    const AudioFormat format{16000, 1};
+    const QString low = make(u"a.wav"_qs, tone(format, 1, 300)),
+                  high = make(u"b.wav"_qs, tone(format, 1, 800));
+    RenderGraph graph({{{segment(low, 0, 1, 1), segment(low, 0, 1, 3)}}, {{segment(high, 0, 1, 1)}}}, format);
+    const AudioBuffer sound = readAll(graph);
+    ASSERT_EQ(sound.frames(), 4 * 16000);
+    const double expected[][2] = {{0, 0}, {0.5, 0.5}, {0, 0}, {0.5, 0}};
+    for (int second = 0; second < 4; ++second) {
+        EXPECT_NEAR(strength(sound, 300, second * 16000, 16000), expected[second][0], 0.001);
+        EXPECT_NEAR(strength(sound, 800, second * 16000, 16000), expected[second][1], 0.001);
+    }
+    EXPECT_EQ(steepest(sound, 2 * 16000, 3 * 16000), 0);
+}
+
+TEST_F(RenderGraphTest, ChangesSpeedExactly) {
+    const AudioFormat format{44100, 1};
+    const QString path = make(u"a.wav"_qs, tone(format, 4, 440));
+    for (const double rate : {0.3, 0.5, 0.75, 1.5, 2.0, 3.0, 5.0})
+        for (const bool keepsPitch : {true, false}) {
+            SCOPED_TRACE(testing::Message() << rate << ' ' << keepsPitch);
+            RenderGraph graph({{{segment(path, 0, 4, 0)}, nullptr, rate, keepsPitch}}, format);
+            const AudioBuffer sound = readAll(graph);
+            EXPECT_EQ(sound.frames(), std::llround(4 * 44100 / rate));
+            // To the very end.
+            for (const double part : {0.05, 0.5, 0.85})
+                EXPECT_NEAR(strength(sound, keepsPitch ? 440 : 440 * rate,
+                                qint64(part * double(sound.frames())), sound.frames() / 10),
+                    0.5, keepsPitch ? 0.1 : 0.01);
+        }
+}
+
+TEST_F(RenderGraphTest, ChangesSpeedWhilePlaying) {
+    const AudioFormat format{16000, 1};
+    const QString path = make(u"a.wav"_qs, tone(format, 10, 440));
+    SpeedSource speed(std::make_unique<RenderGraph>(QList<RenderTrack>{{{segment(path, 0, 10, 0)}}}, format));
+    AudioBuffer sound(format, 16000);
+    for (const auto &[rate, position] :
+        {std::pair(1.0, 1.0), {2.0, 3.0}, {0.5, 3.5}, {1.0, 4.5}, {4.0, 8.5}}) {
+        speed.setRate(rate);
+        EXPECT_EQ(speed.read(sound.samples(), 16000), 16000);
+        EXPECT_NEAR(double(speed.position()) / 16000, position, 0.001);
+        EXPECT_NEAR(strength(sound, 440, 2000, 12000), 0.5, 0.1);
+    }
+    EXPECT_EQ(speed.read(sound.samples(), 16000), 6000);
+    EXPECT_EQ(speed.position(), speed.length());
+}
+
+TEST_F(RenderGraphTest, BoostsQuietSound) {
+    const AudioFormat format{16000, 1};
+    AudioBuffer quiet = tone(format, 4, 440);
+    for (qint64 frame = 0; frame < quiet.frames(); ++frame)
+        *quiet.samples(frame) *= frame < 3 * 16000 ? 0.1f : 2.0f;
+    const QString path = make(u"a.wav"_qs, quiet);
+    const auto boost = std::make_shared<RenderBoost>(QList<RenderBoost::Change>{{seconds(1), 10}});
+    RenderGraph graph({{{segment(path, 0, 4, 0)}, boost}}, format);
+    AudioBuffer sound(format, 16000);
+    const auto next = [&] {
+        EXPECT_EQ(graph.read(sound.samples(), 16000), 16000);
+        return strength(sound, 440, 1000, 15000);
+    };
+    EXPECT_NEAR(next(), 0.05, 0.001);
+    EXPECT_NEAR(next(), 0.05 * std::pow(10, 0.5), 0.002);
+    boost->setGain(20);
+    EXPECT_NEAR(next(), 0.5, 0.01);
+    // What is loud already stays below full scale.
+    EXPECT_GT(next(), 0.9);
+    EXPECT_LE(*std::max_element(sound.samples(), sound.samples(16000)), 1.00001f);
+    graph.seek(0);
+    EXPECT_NEAR(next(), 0.05, 0.001);
+}
+
+TEST_F(RenderGraphTest, FailsWhereAFileIsMissing) {
+    const AudioFormat format{16000, 1};
+    const QString path = make(u"a.wav"_qs, tone(format, 1, 440));
+    RenderGraph graph({{{segment(path, 0, 1, 0), segment(folder.filePath(u"missing"_qs), 0, 1, 1)}}}, format);
+    AudioBuffer sound(format, 16000);
+    EXPECT_EQ(graph.read(sound.samples(), 16000), 16000);
+    Error error;
+    EXPECT_EQ(graph.read(sound.samples(), 16000, &error), -1);
+    EXPECT_TRUE(error.isNoSuchFile());
+    EXPECT_EQ(graph.position(), 16000);
+}
