@@ -11,16 +11,10 @@ if(SONVERA_SANITIZE)
     endif()
 endif()
 
-# Work trees of one repository share the cache: paths are kept relative to the tree,XX
-# counts by its text.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
+        ${CMAKE_SOURCE_DIR}/CMake/compile)
     # A precompiled header counts by its text, not by when it was made.
-    add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
-    if(SONVERA_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")
-        add_compile_options(-fdebug-prefix-map=${CMAKE_SOURCE_DIR}=.)
-    endif()
+    add_compile_options("SHELL:-Xclang -fno-pch-timestamp" -fdebug-prefix-map=${CMAKE_SOURCE_DIR}=.)
 endif()
