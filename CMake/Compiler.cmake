@@ -2,6 +2,8 @@
 
 add_compile_options(-pthread -Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers -Wno-potentially-evaluated-expression)
 add_link_options(-fuse-ld=mold)
+# Programs find the shared library when they start, so a new one is no reason to link them again.
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
 if(SONVERA_SANITIZE)
     add_compile_options(-fsanitize=${SONVERA_SANITIZE} -fno-omit-frame-pointer)
