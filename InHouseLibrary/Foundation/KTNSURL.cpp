@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/KTNSURL.h"
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/SystemLog.h"
 
 #include <algorithm>
 
@@ -32,7 +33,7 @@ Url KTNSURL::coordinateURLForURL(const Url &url, CoordinationType type,
     const std::shared_ptr<FilePresenter> &filePresenter, const Block &preCoordinationBlock,
     const ErrorBlock &postCoordinationBlock) {
     if (MainLoop::shared().isMainThread())
-        qWarning("Coordinating from main thread is not recommended");
+        systemLog("Coordinating from main thread is not recommended");
     if (!url)
         return {};
     if (const auto current = of(url)) {
@@ -41,9 +42,9 @@ Url KTNSURL::coordinateURLForURL(const Url &url, CoordinationType type,
         if (held == type || held == Writing || held == ReadingWriting)
             return url;
         if (held == Reading) {
-            qWarning("KTLibrary: KTNSURL stopped read coordination on url %s because a write coordination "
-                     "was asked",
-                qUtf8Printable(url.toString()));
+            systemLog("KTLibrary: KTNSURL stopped read coordination on url %@ because a write coordination "
+                      "was asked",
+                url.toString());
             current->relinquish();
         }
     }
@@ -59,7 +60,7 @@ Url KTNSURL::coordinateURLForURL(const Url &url, CoordinationType type,
     const auto access = type == Reading ? coordinator.beginReading(plain, 0, &error)
                                         : coordinator.beginWriting(plain, 0, &error);
     if (!access) {
-        qWarning("KTLibrary: Error coordinating URL: %s", qUtf8Printable(error.localizedDescription()));
+        systemLog("KTLibrary: Error coordinating URL: %@", error.localizedDescription());
         if (postCoordinationBlock)
             postCoordinationBlock(error);
         return {};

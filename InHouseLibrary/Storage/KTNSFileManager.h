@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/KTNSFileAttributes.h"
+#include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/MappedFile.h"
 #include "Platform/Kernel/Object.h"
@@ -9,6 +10,8 @@
 #include <optional>
 
 class KTNSProgress;
+class PlatformProgress;
+class Predicate;
 
 inline const QString KTNSFileManagerErrorDomain = QStringLiteral("FileManager Error");
 inline constexpr int KTNSFileManagerNotImplemented = 1;
@@ -88,7 +91,29 @@ public:
         return doAttributesOfFileSystem(url, error, progress);
     }
 
-    // The same with a flag for an answer.
+    using EnumerationBlock = std::function<void(const Url &url, quint64 index, bool *stop)>;
+    using CompletionHandler = std::function<void(const Error &)>;
+    /// Finds items below a folder whose readable name contains a text, whatever its case and accents, and
+    /// whose type is a kind of `type`; empty ones are no conditions. `contains` is for stores that know their
+    /// files' contents.
+    ///
+    /// Answers at once. The blocks come on background queues: one call for each item, whose Url carries its
+    /// attributes (KT_fileAttributes), and one at the end. Cancelling is no error. While paused, no further
+    /// folder is opened.
+    std::shared_ptr<PlatformProgress> searchAtURL(const Url &url, const QString &itemsMatchingName,
+        const QString &type, const QString &contains, const EnumerationBlock &enumerationBlock,
+        const CompletionHandler &completionHandler) {
+        return doSearch(url, itemsMatchingName, type, contains, enumerationBlock, completionHandler);
+    }
+    /// With the name, type and content that the predicate compares with; nothing else of it counts.
+    std::shared_ptr<PlatformProgress> searchAtURL(const Url &url, const Predicate &itemsMatching,
+        const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler) {
+        return doSearchMatching(url, itemsMatching, enumerationBlock, completionHandler);
+    }
+    /// The constant that a predicate compares the key with; invalid if none.
+    static QVariant findInPredicate(const Predicate &predicate, const QString &valueForKey);
+
+    // The operations above with a flag for an answer.
     bool createDirectoryAtURL(const Url &url, bool withIntermediateDirectories,
         const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
         return bool(
@@ -121,6 +146,54 @@ public:
     /// The failure of what a store doesn't implement. Answers false.
     static bool setError(Error *error, const Progress &progress);
 
+    // Stores that address items by identifiers show readable names, and need them turned back.
+
+    /// The same item's URL made of addressing names. From the first component that isn't found, all stay as
+    /// they are. With `containsFileNames`, components may be addressing names, too.
+    Url URLForURLWithDisplayNames(const Url &url, bool containsFileNames);
+    /// Null when the folder has no such item.
+    Url URLForURLWithDisplayNameAsLastComponent(const Url &url);
+    Url URLWithDisplayNamesForURL(const Url &url);
+
+    /// The name of a local copy of an item, made of the parts of its URL.
+    QString uniqueFileNameForURL(const Url &url) const;
+    /// Where the web cache keeps a local copy of an item.
+    QString tempPathForURL(const Url &url) const {
+        return pathForTemporaryDirectory() + '/' + uniqueFileNameForURL(url);
+    }
+    /// Every name that we write goes through this.
+    static QString sanitizeFileName(const QString &name);
+    /// The last components without their extensions.
+    static QStringList fileNamesArrayFromFilePathsArray(const QStringList &paths);
+
+    static QString UTIForFileExtensionAtPath(const QString &path);
+    static QStringList allUTIForFileExtensionAtPath(const QString &path);
+    static QString fileExtensionForUTI(const QString &type);
+    /// "binary/octet-stream" for an unknown extension; null for a type that has no MIME type.
+    static QString mimeTypeForFileExtensionAtPath(const QString &path);
+    static QString UTIForMIMEType(const QString &mimeType);
+
+    // Folders for files that may go at any time. They exist when answered, but for the last two.
+
+    /// The web cache: local copies of what was read from stores.
+    static QString pathForTemporaryDirectory();
+    static void createTempDirectoryIfNeeded() { pathForTemporaryDirectory(); }
+    /// Where the web cache was in former versions.
+    static QString historicalPathForTemporaryDirectory();
+    static Url defaultTempURL();
+    /// A folder in defaultTempURL(), or that one itself for an empty name.
+    static Url tempFolderURLWithFolderName(const QString &name);
+    /// A new name in the folder, made of `baseName`, a UUID and the extension. No file is made.
+    static Url tempFileURLWithFolderName(
+        const QString &folderName, const QString &baseName, const QString &extension);
+    static Url appLibraryURL();
+    static Url appCacheURL();
+
+    /// Removes the regular files right inside the folder, in the background; with a date, only older ones.
+    static void removeAllItemsAtURL(const Url &url, const std::optional<Date> &modifiedBefore);
+    /// The bytes of all files below.
+    static quint64 sizeOfFolderAtPath(const QString &path);
+
     /// Whether addressing names are identifiers, unique in the whole store.
     virtual bool areFileNamesGloballyUnique() const { return false; }
     /// How readable names are compared where none matches exactly.
@@ -148,4 +221,10 @@ protected:
     /// Asks for the attributes.
     virtual bool doFileExists(const Url &url, Error *error, const Progress &progress);
     virtual QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress);
+    /// Lists folder after folder.
+    virtual std::shared_ptr<PlatformProgress> doSearch(const Url &url, const QString &itemsMatchingName,
+        const QString &type, const QString &contains, const EnumerationBlock &enumerationBlock,
+        const CompletionHandler &completionHandler);
+    virtual std::shared_ptr<PlatformProgress> doSearchMatching(const Url &url, const Predicate &itemsMatching,
+        const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler);
 };

@@ -1,0 +1,145 @@
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+
+#include "InHouseLibrary/Foundation/NSString.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/TypeRegistry.h"
+
+namespace {
+constexpr qsizetype longestFileName = 255;
+
+enum class LooseMatch { First, Last };
+
+/// The item whose name fits: exactly, else loosely. -1 if none.
+qsizetype indexOfName(
+    const QString &name, const QStringList &names, Qt::CaseSensitivity options, LooseMatch choice) {
+    const qsizetype exact = names.indexOf(name);
+    if (exact >= 0)
+        return exact;
+    const QString composed = name.normalized(QString::NormalizationForm_C);
+    qsizetype found = -1;
+    for (qsizetype index = 0; index < names.size(); ++index) {
+        if (names.at(index).normalized(QString::NormalizationForm_C).compare(composed, options) != 0)
+            continue;
+        found = index;
+        if (choice == LooseMatch::First)
+            break;
+    }
+    return found;
+}
+
+Url rootOf(const Url &url) {
+    const QString &text = url.toString();
+    const qsizetype authority = text.indexOf("://") + 3;
+    if (authority < 3)
+        return url;
+    qsizetype end = authority;
+    while (end < text.size() && !QStringLiteral("/?#").contains(text.at(end)))
+        ++end;
+    return Url::fromString(text.left(end) + '/');
+}
+
+QStringList valuesOf(const QString &key, const KTNSFileManager::AttributesList &items) {
+    QStringList values;
+    for (const QVariantMap &attributes : items)
+        values.append(attributes.value(key).toString());
+    return values;
+}
+} // namespace
+
+Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFileNames) {
+    Url current = rootOf(url);
+    bool isResolved = true;
+    for (const QString &component : url.pathComponents()) {
+        if (component == "/")
+            continue;
+        AttributesList items;
+        isResolved = isResolved && contentsOfDirectoryAtURL(current, nullptr, &items);
+        qsizetype index = -1;
+        for (const QString &key : {KTNSFileDisplayName, KTNSFileName}) {
+            if (isResolved && index < 0 && (key == KTNSFileDisplayName || containsFileNames))
+                index =
+                    indexOfName(component, valuesOf(key, items), fileNameCompareOptions(), LooseMatch::Last);
+        }
+        isResolved = index >= 0;
+        current = current.appendingPathComponent(
+            isResolved ? items.at(index).value(KTNSFileName).toString() : component);
+    }
+    return url.hasFolderPath() && !current.hasFolderPath() ? current.appendingPathComponent({}) : current;
+}
+
+Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url) {
+    if (url.lastPathComponent() == "/")
+        return url;
+    const Url folder = url.deletingLastPathComponent();
+    AttributesList items;
+    contentsOfDirectoryAtURL(folder, nullptr, &items);
+    QStringList names;
+    for (const QVariantMap &attributes : items)
+        names.append(attributes.value(KTNSFileDisplayName, attributes.value(KTNSFileName)).toString());
+    const qsizetype index =
+        indexOfName(url.lastPathComponent(), names, fileNameCompareOptions(), LooseMatch::First);
+    return index < 0 ? Url() : folder.appendingPathComponent(items.at(index).value(KTNSFileName).toString());
+}
+
+Url KTNSFileManager::URLWithDisplayNamesForURL(const Url &url) {
+    const QStringList components = url.pathComponents();
+    if (components.isEmpty())
+        return {};
+    Url addressing = rootOf(url);
+    Url readable = addressing;
+    for (const QString &component : components.mid(1)) {
+        addressing = addressing.appendingPathComponent(component);
+        readable = readable.appendingPathComponent(
+            attributesOfItemAtURL(addressing).value(KTNSFileDisplayName, component).toString());
+    }
+    return readable;
+}
+
+QString KTNSFileManager::uniqueFileNameForURL(const Url &url) const {
+    QStringList parts = {url.scheme()};
+    if (!url.host().isEmpty())
+        parts += sanitizeFileName(url.host()).split('.');
+    if (!url.user().isEmpty())
+        parts.append(sanitizeFileName(url.user()));
+    parts.append(sanitizeFileName(areFileNamesGloballyUnique() ? url.lastPathComponent() : url.path()));
+    const QString name = parts.join('_');
+    if (name.toUtf8().size() <= longestFileName)
+        return name;
+    const QString digest = KT_md5HexString(name);
+    parts.last() = digest;
+    const QString shorter = parts.join('_');
+    return shorter.toUtf8().size() <= longestFileName ? shorter : digest;
+}
+
+QString KTNSFileManager::sanitizeFileName(const QString &name) {
+    return KT_stringBySanitizingFileName(name);
+}
+
+QStringList KTNSFileManager::fileNamesArrayFromFilePathsArray(const QStringList &paths) {
+    QStringList names;
+    for (const QString &path : paths)
+        names.append(Paths::deletingPathExtension(Paths::lastPathComponent(path)));
+    return names;
+}
+
+QString KTNSFileManager::UTIForFileExtensionAtPath(const QString &path) {
+    return TypeRegistry::typeForExtension(Paths::pathExtension(path));
+}
+
+QStringList KTNSFileManager::allUTIForFileExtensionAtPath(const QString &path) {
+    return TypeRegistry::typesForExtension(Paths::pathExtension(path));
+}
+
+QString KTNSFileManager::fileExtensionForUTI(const QString &type) {
+    const QString extension = TypeRegistry::preferredExtension(type);
+    return extension == "jpeg" ? QStringLiteral("jpg") : extension;
+}
+
+QString KTNSFileManager::mimeTypeForFileExtensionAtPath(const QString &path) {
+    const QString type = UTIForFileExtensionAtPath(path);
+    return type.isEmpty() ? QStringLiteral("binary/octet-stream") : TypeRegistry::preferredMimeType(type);
+}
+
+QString KTNSFileManager::UTIForMIMEType(const QString &mimeType) {
+    return TypeRegistry::typeForMimeType(mimeType);
+}

@@ -1,0 +1,85 @@
+#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "Platform/Kernel/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Identity.h"
+
+#include <QUuid>
+
+#include <mutex>
+
+namespace {
+std::mutex identifierMutex;
+std::optional<QString> currentIdentifier;
+
+/// The bundle identifier's group, or that of a shorter one: another program's identifier extends the
+/// application's.
+QString defaultIdentifier() {
+    QString candidate = "group." + Identity::bundleIdentifier;
+    while (Containers::group(candidate).isEmpty()) {
+        candidate.truncate(candidate.lastIndexOf('.'));
+        if (candidate.count('.') < 2)
+            return {};
+    }
+    return candidate;
+}
+
+/// Each operation that needs a name of its own has a folder here.
+bool isOperationFolder(const QString &name) {
+    return !QUuid::fromString(name).isNull();
+}
+} // namespace
+
+QString KTNSURLSessionRestorationManager::sharedContainerIdentifier() {
+    const std::lock_guard lock(identifierMutex);
+    if (!currentIdentifier)
+        currentIdentifier = defaultIdentifier();
+    return *currentIdentifier;
+}
+
+void KTNSURLSessionRestorationManager::setSharedContainerIdentifier(const QString &identifier) {
+    const std::lock_guard lock(identifierMutex);
+    currentIdentifier = identifier;
+}
+
+void KTNSURLSessionRestorationManager::setDefaultSharedContainerIdentifier() {
+    setSharedContainerIdentifier(defaultIdentifier());
+}
+
+Url KTNSURLSessionRestorationManager::temporaryFolderURLInSharedContainer(bool inSharedContainer) {
+    const QString group = inSharedContainer ? Containers::group(sharedContainerIdentifier()) : QString();
+    if (group.isEmpty())
+        return KTNSFileManager::tempFolderURLWithFolderName(
+            KTNSURLSessionRestorationManagerTemporaryFolderName);
+    const QString path = group + "/Library/Caches/" + KTNSURLSessionRestorationManagerTemporaryFolderName;
+    FileManager::defaultManager().createFolder(path, true);
+    return Url::fromFilePath(path, true);
+}
+
+Url KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(const Url &url) {
+    const QString unique = '-' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    return temporaryFolderURL().appendingPathComponent(
+        fittingFileName(url.deletingPathExtension().lastPathComponent(), unique, url.pathExtension()));
+}
+
+Url KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(const Url &url) {
+    const Url copy = temporaryURLForItemAtURL(url);
+    return FileManager::defaultManager().copyItem(url.path(), copy.path()) ? copy : Url();
+}
+
+void KTNSURLSessionRestorationManager::removeAllTemporaryItemsSince(const std::optional<Date> &date) {
+    for (const bool shared : {false, true}) {
+        const Url folder = temporaryFolderURLInSharedContainer(shared);
+        KTNSFileManager::removeAllItemsAtURL(folder, date);
+        DispatchQueue::global()->async([path = folder.path(), date] {
+            FileManager &files = FileManager::defaultManager();
+            for (const QString &name : files.contentsOfFolder(path)) {
+                const QString item = path + '/' + name;
+                const QVariant modified = files.attributesOfItem(item).value(FileAttribute::modificationDate);
+                if (isOperationFolder(name) && (!date || modified.value<Date>() < *date))
+                    files.removeItem(item);
+            }
+        });
+    }
+}

@@ -1,0 +1,150 @@
+#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
+#include "InHouseLibrary/Storage/KTNSFileSystemWalker.h"
+#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "Tests/Support/FileManagerContract.h"
+
+#include <QTemporaryDir>
+
+namespace {
+/// A store that addresses items by identifiers and can neither copy nor make parents: the base class does it.
+class PlainStore : public KTNSFileManagerLocal {
+public:
+    QString unreadable;
+
+protected:
+    Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override {
+        return withIntermediateDirectories
+                   ? KTNSFileManager::doCreateDirectory(url, true, attributes, error, progress)
+                   : KTNSFileManagerLocal::doCreateDirectory(url, false, attributes, error, progress);
+    }
+    Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override {
+        return KTNSFileManager::doCreateFileFromURL(url, contentsFromURL, attributes, error, progress);
+    }
+    Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override {
+        return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
+    }
+    MappedFile doContents(
+        const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override {
+        if (url.lastPathComponent() != unreadable)
+            return KTNSFileManagerLocal::doContents(url, error, cacheAbsolutePath, progress);
+        setError(error, progress);
+        return {};
+    }
+};
+
+class KTNSFileManagerTest : public testing::Test {
+protected:
+    void SetUp() override {
+        store->setBaseURL(Url::fromFilePath(folder.path(), true));
+        for (const char *name : {"from/1", "from/2", "from/inner/3"})
+            store->createDirectoryAtURL(at(name).deletingLastPathComponent(), true),
+                store->createFileAtURL(at(name), MappedFile("x"));
+    }
+    Url at(const QString &path) const { return Url::fromString("any:///" + path); }
+    QStringList items(const QString &path) {
+        QStringList result = FileManager::defaultManager().subpaths(folder.filePath(path));
+        result.sort();
+        return result;
+    }
+
+    QTemporaryDir folder;
+    const std::shared_ptr<PlainStore> store = make<PlainStore>();
+    Error error;
+};
+
+TEST_F(KTNSFileManagerTest, CopiesByReadingAndCreating) {
+    const auto progress = KTNSProgress::progress();
+    EXPECT_TRUE(store->copyItemAtURL(at("from/"), at("to/"), &error, progress));
+    EXPECT_TRUE(progress->isComplete());
+    EXPECT_EQ(items("to"), (QStringList{"1", "2", "inner", "inner/3"}));
+    EXPECT_TRUE(store->copyItemAtURL(at("from/"), at("again/"), &error));
+    // One that fails doesn't stop the others.
+    store->unreadable = "2";
+    EXPECT_FALSE(store->copyItemAtURL(at("from/"), at("most/"), &error));
+    EXPECT_TRUE(error.is(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented));
+    EXPECT_EQ(items("most"), (QStringList{"1", "inner", "inner/3"}));
+}
+
+TEST_F(KTNSFileManagerTest, SendsDataByWayOfAFileOfItsOwn) {
+    EXPECT_TRUE(store->urlForCreatingFileAtURLCreatingURLWithContents(at("a/x"), MappedFile("1")).isNull());
+    EXPECT_TRUE(store->urlForCreatingFileAtURLCreatingURLWithContents(at("x"), MappedFile("1")));
+    EXPECT_TRUE(store->urlForCreatingFileAtURLCreatingURLWithContents(at("inner/x"), MappedFile()).isNull());
+    const QString sent = KTNSURLSessionRestorationManager::temporaryFolderURL().path();
+    EXPECT_EQ(FileManager::defaultManager().subpaths(sent).filter("/x").size(), 3);
+}
+
+TEST_F(KTNSFileManagerTest, WalksAsDeepAsAllowed) {
+    const auto walk = [&](const QString &path, quint64 depth) {
+        KTNSFileSystemWalker walker(store, at(path), depth);
+        QStringList result;
+        while (const Url url = walker.nextFileAndAttributes())
+            result.append(url.lastPathComponent());
+        return result;
+    };
+    EXPECT_EQ(walk("from/", 0), QStringList{"from"});
+    EXPECT_EQ(walk("from/1", 1), QStringList{"1"});
+    EXPECT_EQ(walk("none", 1), QStringList());
+    EXPECT_THAT(walk("from/", 1), testing::UnorderedElementsAre("from", "1", "2", "inner"));
+    EXPECT_THAT(walk("from/", 2), testing::UnorderedElementsAre("from", "1", "2", "inner", "3"));
+}
+
+TEST_F(KTNSFileManagerTest, AnotherStoreIsUsedUnderAPolicy) {
+    class Policy : public KTNSFileManagerObservableDelegate {
+    public:
+        bool canAccessItemAtURL(Manager *, const Url &url, Error *error) override {
+            return !url.path().contains("secret") || fail(error, Error::cocoa(CocoaError::FileLocking));
+        }
+        bool shouldRemoveItemAtURL(Manager *, const Url &) override { return false; }
+        void didCopyItemAtURL(Manager *, const Url &from, const Url &to) override {
+            copied.append(from.lastPathComponent() + to.lastPathComponent());
+        }
+        QStringList copied;
+    };
+    auto policy = std::make_shared<Policy>();
+    const auto manager = KTNSFileManagerObservable::fileManagerWithFileManager(store, policy);
+    EXPECT_TRUE(manager->copyItemAtURL(at("from/1"), at("3"), &error));
+    EXPECT_FALSE(manager->copyItemAtURL(at("from/1"), at("secret"), &error));
+    EXPECT_EQ(error.code(), CocoaError::FileLocking);
+    EXPECT_FALSE(manager->copyItemAtURL(at("none"), at("4"), &error));
+    EXPECT_EQ(policy->copied, QStringList{"13"});
+    const auto progress = KTNSProgress::progress();
+    EXPECT_FALSE(manager->removeItemAtURL(at("3"), &error, progress));
+    EXPECT_TRUE(error.is("KTNSFileManagerObservable", 0));
+    EXPECT_EQ(progress->error(), error);
+    policy = nullptr;
+    EXPECT_TRUE(manager->removeItemAtURL(at("3"), &error));
+
+    int count = 0;
+    expectFileManagerContract([&] {
+        const auto inner = make<KTNSFileManagerLocal>();
+        inner->setBaseURL(Url::fromFilePath(folder.filePath("store" + QString::number(++count)), true));
+        inner->createDirectoryAtURL(at(""), false);
+        return StoreUnderTest{
+            KTNSFileManagerObservable::fileManagerWithFileManager(inner, policy), at(""), 0, "../from/1"};
+    });
+}
+
+TEST_F(KTNSFileManagerTest, NamesLocalCopiesByTheirUrl) {
+    const auto name = [&](const QString &url) { return store->uniqueFileNameForURL(Url::fromString(url)); };
+    EXPECT_EQ(name("s://u@h1.h2.h3/a/b.txt"), "s_h1_h2_h3_u__a_b.txt");
+    EXPECT_EQ(name("s://h/" + QString(250, 'x')).size(), 255);
+    EXPECT_EQ(name("s://h/" + QString(251, 'x')).size(), 4 + 32);
+    EXPECT_EQ(KTNSFileManager::mimeTypeForFileExtensionAtPath("/a.jpg"), "image/jpeg");
+    EXPECT_EQ(KTNSFileManager::fileExtensionForUTI(KTNSFileManager::UTIForMIMEType("image/jpeg")), "jpg");
+    EXPECT_EQ(KTNSFileManager::mimeTypeForFileExtensionAtPath("/a"), "binary/octet-stream");
+}
+
+TEST(KTNSFileManagerBaseTest, ImplementsNothing) {
+    const auto manager = KTNSFileManager::defaultManager();
+    EXPECT_EQ(manager, KTNSFileManager::defaultManager());
+    const auto progress = KTNSProgress::progress();
+    Error error;
+    EXPECT_FALSE(manager->fileExistsAtURL(Url::fromString("any:///x"), &error, progress));
+    EXPECT_TRUE(error.is(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented));
+    EXPECT_EQ(progress->error(), error);
+}
+} // namespace
