@@ -2,7 +2,8 @@
 
 #include "Platform/Kernel/Url.h"
 
-/// The private folder tree of this user: one file system, readable by nobody else. Folders exist when answered.
+/// The private folder tree of this user: one file system, readable by nobody else. Folders exist when
+/// answered.
 namespace Containers {
 /// $SONVERA_HOME, else the application's folder below $XDG_DATA_HOME.
 QString home();
@@ -14,4 +15,4 @@ QString temporary();
 QString group(const QString &identifier);
 /// Follows a change of SONVERA_HOME. For tests.
 void reset();
-}
+} // namespace Containers

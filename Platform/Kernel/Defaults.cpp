@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/PropertyList.h"
@@ -119,8 +120,8 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 };
 
 Defaults &Defaults::standard() {
-    static Defaults defaults(
-        Containers::library() + QStringLiteral("/Preferences/com.vexmora.Sonvera2.plist"));
+    static Defaults defaults(Containers::library() + QStringLiteral("/Preferences/") +
+                             Identity::bundleIdentifier + QStringLiteral(".plist"));
     return defaults;
 }
 

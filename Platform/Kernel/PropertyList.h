@@ -17,4 +17,4 @@ QVariant read(const QByteArray &data, Error *error = nullptr);
 /// Atomic: the file holds the old or the new list, whatever happens.
 bool writeFile(const QVariant &value, const QString &path, Format format, Error *error = nullptr);
 QVariant readFile(const QString &path, Error *error = nullptr);
-}
+} // namespace PropertyList

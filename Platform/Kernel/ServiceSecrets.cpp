@@ -1,5 +1,7 @@
 #include "Platform/Kernel/ServiceSecrets.h"
 
+#include "Platform/Kernel/Identity.h"
+
 #include <QFile>
 
 #include <mutex>
@@ -10,7 +12,7 @@ namespace {
 
 // Marks our items among those of other programs.
 const QString schemaKey = QStringLiteral("xdg:schema");
-const QString schemaName = QStringLiteral("com.vexmora.Sonvera2");
+const QString schemaName = Identity::bundleIdentifier;
 constexpr const char *contentType = "application/octet-stream";
 
 template <typename T>
