@@ -1,0 +1,116 @@
+#pragma once
+
+#include "Quillar/QLCDHeader.h"
+#include "Quillar/QLCDTrailer.h"
+#include "Quillar/QLFiles.h"
+
+#include <vector>
+
+class QLArchive;
+
+/// Hears of work on an archive, on the main thread.
+class QLArchiveDelegate {
+public:
+    virtual ~QLArchiveDelegate() = default;
+    virtual void onQLArchiveDidBeginZip(QLArchive &) {}
+    virtual void onQLArchiveDidBeginUnzip(QLArchive &) {}
+    virtual void onQLArchiveWillZipPath(QLArchive &, const QString &) {}
+    virtual void onQLArchiveWillUnzipPath(QLArchive &, const QString &) {}
+    virtual void onQLArchiveDidEndZip(QLArchive &) {}
+    virtual void onQLArchiveDidEndUnzip(QLArchive &) {}
+    virtual void onQLArchiveDidCancel(QLArchive &) {}
+    virtual void onQLArchiveDidFail(QLArchive &) {}
+    virtual void onQLArchiveDidUpdateTotalSize(QLArchive &, quint64) {}
+    virtual void onQLArchiveDidUpdateTotalCount(QLArchive &, quint64) {}
+    /// The bytes since the last report.
+    virtual void onQLArchiveDidUpdateBytesWritten(QLArchive &, quint64) {}
+    /// Whether the reports of sizes shall come. Asked on the working thread.
+    virtual bool qlDelegateWantsSizes() { return false; }
+};
+
+/// What archives on disk and in memory share: the directory, the delegate, and the folders that archives are
+/// expanded in.
+///
+/// Not safe for use from two threads at once; whoever shares an archive holds its monitor().
+class QLArchive : public Object {
+public:
+    void setInvoker(const std::weak_ptr<QLInvoker> &invoker) { m_invoker = invoker; }
+    void setDelegate(const std::weak_ptr<QLArchiveDelegate> &delegate) { m_delegate = delegate; }
+    const QString &archivePath() const { return m_archivePath; }
+    const std::vector<std::shared_ptr<QLCDHeader>> &centralDirectory() const { return m_centralDirectory; }
+    const QLCDTrailer &cdTrailer() const { return m_cdTrailer; }
+    double throttleThreadSleepTime() const { return m_throttleThreadSleepTime; }
+    /// Sleeps so long after each chunk of work.
+    void setThrottleThreadSleepTime(double seconds) { m_throttleThreadSleepTime = seconds; }
+    QString comment() const { return m_cdTrailer.comment(); }
+    /// Written with the next addition.
+    void setComment(const QString &comment) { m_cdTrailer.setComment(comment); }
+    /// Whether Zip64 records are written; once needed, always.
+    bool useZip64Extensions() const { return m_useZip64Extensions; }
+
+    static bool validArchiveAtPath(const QString &path);
+    /// The path, or else the first free one of the kind "name 2.zip".
+    static QString uniquify(const QString &path);
+    /// ".Quillar" in the folder, or else the first free one of the kind ".Quillar 1".
+    static QString uniqueExpansionDirectoryIn(const QString &folder);
+    /// Moves everything but "__MACOSX" into the folder above, beside what has the same name there, and
+    /// removes the folder. One that can't be emptied stays.
+    static bool cleanUpExpansionDirectory(const QString &folder);
+    /// Adds one item, named by its path below the base folder, or by its whole path if it isn't there.
+    virtual ZipArchive::Result deflateFileRelativeToPath(
+        const QString &path, const QString &base, bool usingResourceFork) = 0;
+    /// The folder and everything below it, named in the same way. Ends with the first that fails.
+    ZipArchive::Result deflateDirectoryRelativeToPath(
+        const QString &path, const QString &base, bool usingResourceFork);
+    ZipArchive::Result deflateFilesRelativeToPath(
+        const QStringList &paths, const QString &base, bool usingResourceFork);
+    /// Adds up what zipping the paths will take and tells the delegate.
+    void calculateSizeAndItemCount(const QStringList &paths, bool usingResourceFork);
+
+    void didBeginZip();
+    void didBeginUnzip();
+    void willZipPath(const QString &path);
+    void willUnzipPath(const QString &path);
+    void didEndZip();
+    void didEndUnzip();
+    void didCancel();
+    void didFail();
+    void didUpdateTotalSize(quint64 size);
+    void didUpdateTotalCount(quint64 count);
+    void didUpdateBytesWritten(quint64 bytes);
+    bool delegateWantsSizes() const;
+    bool isCancelled() const;
+
+    QString description() const;
+    /// Also written to the log.
+    static Error newErrorWithDescription(const QString &message, int line = __builtin_LINE());
+
+protected:
+    bool readCentralDirectory(const QLSource &source);
+    /// The new directory and end records, to stand at the offset, for this archive and one more entry. The
+    /// trailer is a copy of this archive's, and becomes the new one.
+    QByteArray endWithHeader(
+        const std::shared_ptr<QLCDHeader> &header, quint64 offset, QLCDTrailer &trailer) const;
+    void addHeader(const std::shared_ptr<QLCDHeader> &header, const QLCDTrailer &trailer);
+    /// Where an entry of this name belongs in the folder. Null when the name leads out of it, be it through a
+    /// link that was extracted before.
+    static QString pathInFolder(const QString &folder, const QString &entryName);
+
+    /// The name of a source below the base folder; the whole path of one that isn't.
+    static QString entryNameForPath(const QString &path, const QString &base);
+    /// Calls for a folder, by an empty path, and for everything below it until one fails.
+    static ZipArchive::Result forEachItem(
+        const QString &folder, const std::function<ZipArchive::Result(const QString &below)> &add);
+
+    QString m_archivePath;
+
+private:
+    void notify(std::function<void(QLArchiveDelegate &)> message);
+
+    std::weak_ptr<QLInvoker> m_invoker;
+    std::weak_ptr<QLArchiveDelegate> m_delegate;
+    std::vector<std::shared_ptr<QLCDHeader>> m_centralDirectory;
+    QLCDTrailer m_cdTrailer;
+    double m_throttleThreadSleepTime = 0;
+    bool m_useZip64Extensions = false;
+};

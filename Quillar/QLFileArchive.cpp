@@ -1,0 +1,97 @@
+#include "Quillar/QLFileArchive.h"
+
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Paths.h"
+#include "Quillar/QLLog.h"
+
+namespace {
+constexpr quint64 directoryReadAhead = 1 << 16;
+}
+
+std::shared_ptr<QLFileArchive> QLFileArchive::archiveWithArchivePath(
+    const QString &path, const QString &password) {
+    auto archive = make<QLFileArchive>();
+    return archive->openArchive(path, password) ? archive : nullptr;
+}
+
+bool QLFileArchive::openArchive(const QString &path, const QString &password) {
+    m_archivePath = path;
+    m_generalPassword = password;
+    if (!FileManager::defaultManager().fileExists(path))
+        return true;
+    DiskFile file;
+    return file.open(path, DiskFile::Mode::Reading) &&
+           (file.size() == 0 || readCentralDirectory({file, directoryReadAhead}));
+}
+
+QList<std::shared_ptr<ZipEntry>> QLFileArchive::entries() const {
+    const std::lock_guard lock(monitor());
+    return {centralDirectory().begin(), centralDirectory().end()};
+}
+
+ZipArchive::Result QLFileArchive::deflateFileRelativeToPath(
+    const QString &path, const QString &base, bool usingResourceFork) {
+    return deflateFile(path, entryNameForPath(path, base), usingResourceFork);
+}
+
+ZipArchive::Result QLFileArchive::deflateDirectory(
+    const QString &path, const QString &pathInArchive, bool usingResourceFork) {
+    return forEachItem(path, [&](const QString &below) {
+        return below.isEmpty() ? deflateFile(path, pathInArchive, usingResourceFork)
+                               : deflateFile(Paths::appendingPathComponent(path, below),
+                                     Paths::appendingPathComponent(pathInArchive, below), usingResourceFork);
+    });
+}
+
+std::shared_ptr<QLFileArchive> QLFileArchive::process(const QVariant &pathOrPaths, bool usingResourceFork,
+    const std::weak_ptr<QLInvoker> &invoker, const std::weak_ptr<QLArchiveDelegate> &delegate) {
+    const QStringList paths = pathOrPaths.toStringList();
+    if (paths.isEmpty() || paths.contains(QString())) {
+        QLLog::sharedInstance().logFile(QStringLiteral("QLFileArchive"), __LINE__, QLLog::Error,
+            format("Skipping %@ - not a NSString or NSArray", pathOrPaths));
+        return nullptr;
+    }
+    const QString first = paths.first();
+    const QString folder = Paths::deletingLastPathComponent(first);
+    const bool unzips = paths.size() == 1 && validArchiveAtPath(first);
+    const QString archivePath =
+        unzips              ? first
+        : paths.size() == 1 ? uniquify(Paths::deletingPathExtension(first) + QStringLiteral(".zip"))
+                            : uniquify(Paths::appendingPathComponent(folder, QStringLiteral("Archive.zip")));
+
+    const auto archive = archiveWithArchivePath(archivePath);
+    if (!archive)
+        return nullptr;
+    archive->setInvoker(invoker);
+    archive->setDelegate(delegate);
+    Result result;
+    if (unzips) {
+        if (archive->delegateWantsSizes()) {
+            quint64 size = 0;
+            for (const auto &header : archive->centralDirectory())
+                size += header->uncompressedSize();
+            archive->didUpdateTotalSize(size);
+            archive->didUpdateTotalCount(archive->centralDirectory().size());
+        }
+        archive->didBeginUnzip();
+        result = archive->inflateToDiskUsingResourceFork(usingResourceFork);
+    } else {
+        if (!delegate.expired())
+            DispatchQueue::global()->async([archive, paths, usingResourceFork] {
+                archive->calculateSizeAndItemCount(paths, usingResourceFork);
+            });
+        archive->didBeginZip();
+        result = archive->deflateFilesRelativeToPath(paths, folder, usingResourceFork);
+        if (result != Done && FileManager::defaultManager().fileExists(archivePath))
+            FileManager::defaultManager().removeItem(archivePath);
+    }
+    if (result == Done)
+        unzips ? archive->didEndUnzip() : archive->didEndZip();
+    else if (result == Cancelled)
+        archive->didCancel();
+    else
+        archive->didFail();
+    return archive;
+}
