@@ -2,6 +2,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/SingleInstance.h"
+#include "Quillar/Quillar.h"
 
 #include <QApplication>
 #include <QMainWindow>
@@ -44,6 +45,7 @@ int main(int argc, char **argv) {
     SingleInstance instance;
     if (!instance.begin(QApplication::arguments().mid(1)))
         return EXIT_SUCCESS;
+    registerQuillar();
 
     QMainWindow window;
     window.setWindowTitle(Identity::name);
