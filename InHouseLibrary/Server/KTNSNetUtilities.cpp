@@ -10,7 +10,6 @@ bool KTNSNetUtilities::hasAccessedLocalNetwork() {
     return Defaults::standard().boolean(accessedKey);
 }
 
-void KTNSNetUtilities::setHasAccessedLocalNetwork(bool hasAccessed) {
-    if (hasAccessed != hasAccessedLocalNetwork())
-        Defaults::standard().set(accessedKey, hasAccessed);
+void KTNSNetUtilities::setHasAccessedLocalNetwork(bool accessed) {
+    Defaults::standard().set(accessedKey, accessed);
 }

@@ -1,9 +1,10 @@
 #pragma once
 
-/// What the server and its neighbours know of the local network.
+/// What the local network's users share.
 class KTNSNetUtilities {
 public:
-    /// Whether this user's Sonvera has ever used the local network. Kept in the settings.
+    /// Whether the program has ever served or searched the local network: the user has then been asked for
+    /// it.
     static bool hasAccessedLocalNetwork();
-    static void setHasAccessedLocalNetwork(bool hasAccessed);
+    static void setHasAccessedLocalNetwork(bool accessed);
 };
