@@ -29,9 +29,9 @@ TEST(KTNSNetworkReachability, ReadsFlagsByItsRules) {
 TEST(KTNSNetworkReachability, ANewDefaultRouteGivesOneNotice) {
     if (::unshare(CLONE_NEWNET) != 0)
         GTEST_SKIP() << "only root may make a network";
-    ASSERT_EQ(
-        std::system("ip link set lo up && ip link add d0 type dummy && ip addr add 192.0.2.2/24 dev d0 && "
-                    "ip link set d0 up"),
+    ASSERT_EQ(std::system("ip link set lo up && ip link add d0 type veth peer name d1 && ip link set d1 up "
+                          "&& ip addr add 192.0.2.2/24 dev d0 && "
+                          "ip link set d0 up"),
         0);
     int notices = 0, completions = 0;
     const auto internet = KTNSNetworkReachability::reachabilityForInternetConnection();
