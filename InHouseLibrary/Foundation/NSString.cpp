@@ -5,6 +5,8 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Url.h"
 
+#include <QCollator>
+
 namespace {
 QString without(QString characters, QStringView left) {
     return characters.removeIf([&](QChar character) { return left.contains(character); });
@@ -209,6 +211,15 @@ QString KT_stringConvertingUnderscoreToCamelCase(const QString &text) {
         }
     }
     return result;
+}
+
+int localizedCaseInsensitiveCompare(const QString &text, const QString &other) {
+    // A collator may be used by one thread only, and takes long to make.
+    thread_local QCollator collator;
+    if (collator.locale() != QLocale())
+        collator.setLocale(QLocale());
+    collator.setCaseSensitivity(Qt::CaseInsensitive);
+    return collator.compare(text, other);
 }
 
 QString KT_md5HexString(const QString &text) {

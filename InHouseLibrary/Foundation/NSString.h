@@ -39,6 +39,9 @@ QString KT_stringRemovingHTTPPasswords(const QString &text);
 QString KT_stringConvertingCamelCaseToUnderscore(const QString &text);
 QString KT_stringConvertingUnderscoreToCamelCase(const QString &text);
 
+/// Negative, 0 or positive: the order in which the user expects names, whatever the case of their letters.
+int localizedCaseInsensitiveCompare(const QString &text, const QString &other);
+
 // Digests of the UTF-8 bytes, in lower-case hexadecimal digits.
 QString KT_md5HexString(const QString &text);
 QString KT_sha512HexString(const QString &text);

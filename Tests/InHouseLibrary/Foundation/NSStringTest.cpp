@@ -68,6 +68,13 @@ TEST(NSString, IdentifiersChangeTheirSpelling) {
     EXPECT_EQ(KT_stringConvertingCamelCaseToUnderscore(q("someURL")), u"some_url");
 }
 
+TEST(NSString, NamesSortAsTheUserExpects) {
+    QLocale::setDefault(QLocale(QLocale::German));
+    EXPECT_LT(localizedCaseInsensitiveCompare(q("ärger"), q("Zoo")), 0);
+    EXPECT_LT(localizedCaseInsensitiveCompare(q("a"), q("B")), 0);
+    EXPECT_EQ(localizedCaseInsensitiveCompare(q("NAS"), q("nas")), 0);
+}
+
 TEST(KTNSBase64, AgreesWithTheStandard) {
     for (qsizetype size = 0; size < 200; ++size) {
         QByteArray data(size, Qt::Uninitialized);
