@@ -28,7 +28,7 @@ struct AudioFileSettings {
     BitRateMode bitRateMode = BitRateMode::Variable;
 };
 
-/// Writes a new audio file. One thread at a time.
+/// Writes an audio file. One thread at a time.
 class AudioFileWriter {
 public:
     enum class Placement {
@@ -45,11 +45,18 @@ public:
     /// Null on failure.
     static std::unique_ptr<AudioFileWriter> create(
         const QString &path, const AudioFileSettings &settings, Placement placement, Error *error = nullptr);
+    /// Goes on with an existing WAV file, as a recording, from its end. Whatever else is in the file stays.
+    static std::unique_ptr<AudioFileWriter> openExisting(const QString &path, Error *error = nullptr);
     /// Without finish(), a recording is finished as well as it can be.
     virtual ~AudioFileWriter() = default;
 
-    /// Frames written so far.
+    /// Frames in the file.
     virtual qint64 length() const = 0;
+    /// The frame that the next write starts with.
+    virtual qint64 position() const { return length(); }
+    /// What is written next replaces what is there, and goes on behind the end. False where the format can't
+    /// do it: only WAV files can.
+    virtual bool seek(qint64 frame) { return frame == length(); }
     /// After a failure only finish() may follow.
     virtual bool write(const float *samples, qint64 frames, Error *error = nullptr) = 0;
     /// Encodes what is left and closes the file. An export that failed before fails again and leaves nothing.

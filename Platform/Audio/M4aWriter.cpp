@@ -88,9 +88,9 @@ bool M4aWriter::writePackets(const QList<AacEncoder::Packet> &packets, Error *er
         const quint64 needed = quint64(avio_tell(m_io->context())) + quint64(packet.data.size()) +
                                quint64(++m_packets) * BytesInListPerPacket + 4096;
         if (m_target.isGrowing() && needed > m_reserved) {
-            if (!m_target.file().reserve(needed + Step, error))
+            m_reserved = m_target.file().reserve(needed + Step) ? needed + Step : needed;
+            if (!m_target.file().reserve(m_reserved, error))
                 return false;
-            m_reserved = needed + Step;
         }
 
         m_packet->data = reinterpret_cast<uint8_t *>(const_cast<char *>(packet.data.constData()));

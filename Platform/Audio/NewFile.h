@@ -8,6 +8,10 @@ class NewFile {
 public:
     ~NewFile();
     bool open(const QString &path, AudioFileWriter::Placement placement, Error *error);
+    /// Goes on with a file at its place.
+    bool openExisting(const QString &path, Error *error) {
+        return m_file.open(path, DiskFile::Mode::Writing, error);
+    }
     DiskFile &file() { return m_file; }
     bool isGrowing() const { return m_temporary.isNull(); }
     /// Brings it to the disk and gives it its name.

@@ -84,7 +84,7 @@ QString nameFrom(QByteArray bytes) {
 }
 } // namespace
 
-QByteArray RiffFile::header(const RiffFormat &format, qint64 dataSize, qint64 chunksSize) {
+QByteArray RiffFile::header(const RiffFormat &format) {
     QByteArray chunks;
     appendIdentifier(chunks, Wave);
     chunks += chunkHeader(Format, 16);
@@ -94,8 +94,8 @@ QByteArray RiffFile::header(const RiffFormat &format, qint64 dataSize, qint64 ch
     appendNumber(chunks, format.sampleRate * format.bytesPerFrame);
     appendNumber(chunks, format.bytesPerFrame);
     appendNumber(chunks, format.bitsPerSample);
-    chunks += chunkHeader(Data, dataSize);
-    return chunkHeader(Riff, chunks.size() + dataSize + (dataSize & 1) + chunksSize) + chunks;
+    chunks += chunkHeader(Data, 0);
+    return chunkHeader(Riff, chunks.size()) + chunks;
 }
 
 bool RiffFile::open(const QString &path, Access access, Error *error) {

@@ -49,9 +49,8 @@ public:
         qint64 end() const { return offset + 8 + size + (size & 1); }
     };
 
-    /// The 44 bytes before the audio of a new file; `chunksSize` bytes of other chunks follow the audio. A
-    /// `dataSize` of 0 marks a file as unfinished.
-    static QByteArray header(const RiffFormat &format, qint64 dataSize, qint64 chunksSize = 0);
+    /// What stands before the audio of a new, unfinished file. Its last four bytes are the size of the audio.
+    static QByteArray header(const RiffFormat &format);
 
     bool open(const QString &path, Access access, Error *error = nullptr);
     bool close(Error *error = nullptr);

@@ -9,19 +9,28 @@ public:
     ~WavWriter() override;
     bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
 
+    bool openExisting(const QString &path, Error *error);
+
     qint64 length() const override { return m_dataSize / m_format.bytesPerFrame; }
+    qint64 position() const override { return m_position / m_format.bytesPerFrame; }
+    bool seek(qint64 frame) override;
     bool write(const float *samples, qint64 frames, Error *error) override;
     bool finish(Error *error) override;
 
 private:
-    bool writeHeader(qint64 dataSize, qint64 chunksSize, Error *error);
-    bool takeBackChunks(Error *error);
+    bool makeRoom(qint64 dataSize, Error *error);
+    bool takeChunks(Error *error);
+    bool writeSizes(qint64 dataSize, qint64 chunksSize, Error *error);
 
     NewFile m_target;
     RiffFormat m_format;
-    qint64 m_dataSize = 0;
-    /// Chunks that others have put behind the audio while it was growing.
+    // In bytes; the position is counted from the start of the audio.
+    qint64 m_dataOffset = 0, m_dataSize = 0, m_position = 0;
+    /// What follows the audio once the file is finished.
     QByteArray m_chunks;
+    qint64 m_reserved = 0;
     Error m_failure;
     bool m_isOpen = false;
+    /// Whether the header says that it's unfinished.
+    bool m_isMarked = false;
 };

@@ -197,3 +197,33 @@ TEST_F(AudioFileWriterTest, GrowingWavFileTakesChunks) {
     EXPECT_EQ(riff.chunk(Bookmarks), "1, 2, 3");
     EXPECT_NEAR(strength(readAll(*AudioFileReader::open(path)), 440, 0, 32000), 0.5, 0.01);
 }
+
+TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
+    constexpr quint32 Title = fourCharCode("SVif");
+    const AudioFormat format{16000, 1};
+    const QString path = folder.filePath(u"a.wav"_qs);
+    AudioBuffer expected = tone(format, 2, 300);
+    make(path, settingsFor(Type::Wav, format), expected);
+    RiffFile riff;
+    ASSERT_TRUE(
+        riff.open(path, RiffFile::Access::ReadWrite) && riff.setChunk(Title, "title") && riff.close());
+
+    const AudioBuffer added = tone(format, 1, 700);
+    const auto writeAt = [&](qint64 frame) {
+        auto writer = AudioFileWriter::openExisting(path);
+        ASSERT_TRUE(writer);
+        EXPECT_EQ(writer->position(), expected.frames());
+        EXPECT_TRUE(writer->seek(frame) && write(*writer, added));
+        EXPECT_EQ(writer->position(), frame + added.frames());
+        expected.resize(std::max(expected.frames(), frame + added.frames()));
+        std::copy_n(added.samples(), added.frames(), expected.samples(frame));
+        EXPECT_EQ(writer->length(), expected.frames());
+        EXPECT_TRUE(writer->finish());
+        EXPECT_LT(difference(readAll(*AudioFileReader::open(path)), expected), 0x1p-15);
+        ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+        EXPECT_EQ(riff.chunk(Title), "title");
+    };
+    writeAt(32000); // behind the end
+    writeAt(5000);  // within
+    writeAt(40001); // across the end
+}
