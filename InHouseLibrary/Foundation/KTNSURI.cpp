@@ -1,6 +1,8 @@
 #include "InHouseLibrary/Foundation/KTNSURI.h"
 
+#include "InHouseLibrary/Foundation/KTNSKeychainUtilities.h"
 #include "InHouseLibrary/Foundation/NSString.h"
+#include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Paths.h"
 
 namespace {
@@ -98,6 +100,8 @@ QString normalizedPath(const QString &encodedPath) {
     return components.join(u'/');
 }
 } // namespace
+
+std::atomic<bool> KTNSURI::s_encodeCredentialsInKeystore = true;
 
 KTNSURI::Pointer KTNSURI::URIWithScheme(const QString &scheme, const QString &user, const QString &password,
     const QString &host, int port, const QString &path, const QString &query) {
@@ -247,11 +251,29 @@ bool KTNSURI::hasSameSchemeAndAuthorityAsURI(const KTNSURI &other) const {
 }
 
 void KTNSURI::encodeWith(ArchiveEncoder &encoder) const {
-    encoder.encode(m_string, QStringLiteral("string"));
+    const bool hidesCredentials = encodeCredentialsInKeystore() && !user().isNull();
+    encoder.encode(
+        hidesCredentials ? absoluteStringWithoutCredentials() : m_string, QStringLiteral("string"));
+    if (!hidesCredentials)
+        return;
+    encoder.encode(user(), QStringLiteral("user"));
+    KTNSKeychainUtilities::addCredentialsFromURL(URL());
 }
 
 bool KTNSURI::initWith(ArchiveDecoder &decoder) {
     const QVariant string = decoder.decode(QStringLiteral("string"));
+    const QVariant user = decoder.decode(QStringLiteral("user"));
     m_string = string.toString();
-    return isText(string);
+    if (!isText(string) || !isText(user))
+        return isText(string);
+    const Url url = KTNSKeychainUtilities::URLWithCredentialsFromURL(URL(), user.toString());
+    // Without its password, the URI still says whose it is.
+    const Pointer complete = url.user().isNull() ? URISettingUser(user.toString(), {}) : URIWithURL(url);
+    m_string = complete->m_string;
+    return true;
+}
+
+void registerURIClass() {
+    ClassRegistry::shared().add(
+        QStringLiteral("KTNSURI"), [] { return make<KTNSURI>(); }, Archivable::purpose);
 }

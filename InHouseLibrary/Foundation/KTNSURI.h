@@ -60,10 +60,19 @@ public:
     bool isEqualToURI(const KTNSURI &other) const;
     bool hasSameSchemeAndAuthorityAsURI(const KTNSURI &other) const;
 
+    /// Whether archives leave user and password to the user's secrets; true unless set otherwise.
+    static bool encodeCredentialsInKeystore() { return s_encodeCredentialsInKeystore; }
+    static void setEncodeCredentialsInKeystore(bool encode) { s_encodeCredentialsInKeystore = encode; }
+
     QString archivedClassName() const override { return QStringLiteral("KTNSURI"); }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 
 private:
+    static std::atomic<bool> s_encodeCredentialsInKeystore;
+
     QString m_string;
 };
+
+/// Lets archives hold URIs. To be called at start.
+void registerURIClass();

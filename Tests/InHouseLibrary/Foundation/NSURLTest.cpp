@@ -57,6 +57,18 @@ TEST(KTNSURI, PathsChange) {
     EXPECT_EQ(KTNSURI::URIWithURL(url("x://h/a%2fb/%7Ec/%E9"))->absoluteString(), u"x://h/a%2Fb/~c/%E9");
 }
 
+TEST(KTNSURI, ArchivesHoldNoPassword) {
+    registerURIClass();
+    const QStringList classes{q("KTNSURI")};
+    for (const char *text : {"https://me%40x:secret@h:8/a%20b?q", "https://h/a", "any text"}) {
+        const QByteArray archive = KeyedArchive::archive(variantOf(KTNSURI::URIWithExactString(q(text))));
+        EXPECT_FALSE(archive.contains("secret"));
+        const auto uri = objectOf<KTNSURI>(KeyedArchive::unarchive(archive, classes));
+        ASSERT_TRUE(uri);
+        EXPECT_EQ(uri->absoluteString(), q(text));
+    }
+}
+
 TEST(NSURL, PortablePathIdentifiers) {
     const Url memo = Url::fromFilePath(Containers::documents() + q("/Memo.m4a"), false);
     EXPECT_EQ(KT_relativePathAndIdentifier(memo), u"d~/Memo.m4a");
