@@ -40,8 +40,8 @@ std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset, quin
     end = std::min(end, file.size());
     while (headers.size() < mostBoxes) {
         auto header = readBoxHeader(file, offset, end);
-        // Four zero bytes and no name are the space that a crash left, not a box.
-        if (!header || header->type == 0)
+        // Zeros are the space that a crash left, not a box.
+        if (!header || (header->type == 0 && header->isOpenEnded))
             break;
         headers.push_back(*header);
         offset = header->end();

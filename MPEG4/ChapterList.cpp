@@ -3,8 +3,7 @@
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/TextTrack.h"
 #include "MPEG4/Track.h"
-
-#include <QDebug>
+#include "Platform/Kernel/SystemLog.h"
 
 namespace {
 // Nero's list counts in 100 ns.
@@ -44,7 +43,7 @@ quint64 toMilliseconds(quint64 units, quint32 timescale) {
 }
 
 void warn(const char *function, const Mpeg4Document &document, const char *message) {
-    qWarning("%s: \"%s\": %s", function, qPrintable(document.path()), message);
+    systemLog("%s: \"%@\": %s", function, document.path(), message);
 }
 
 std::vector<MP4Chapter_s> readNeroChapters(const Mpeg4Document &document, const Box &box) {
@@ -188,7 +187,7 @@ bool MP4AddChapter(
     Mpeg4Document *document, quint32 chapterTrackID, quint64 duration, const QByteArray &title) {
     const Box *track = document ? trackWithID(document->movie(), chapterTrackID) : nullptr;
     if (!track || !sampleTableOf(*track)) {
-        qWarning("AddChapter: No chapter track given");
+        systemLog("AddChapter: No chapter track given");
         return false;
     }
     QByteArray text = title;
@@ -309,7 +308,7 @@ std::optional<MP4SampleData> MP4ReadSampleData(
                           : !isSelfContained(*track)   ? "sample is located in an inaccessible file"
                                                        : nullptr;
     if (problem) {
-        qWarning("MP4ReadSampleData: %s", problem);
+        systemLog("MP4ReadSampleData: %s", problem);
         return {};
     }
     const Mpeg4Sample &sample = (*samples)[sampleID - 1];

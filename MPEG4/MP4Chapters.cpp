@@ -3,10 +3,9 @@
 #include "MPEG4/MP4Subtitle.h"
 #include "MPEG4/TextTrack.h"
 #include "MPEG4/Track.h"
-#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/SystemLog.h"
 
 #include <QBuffer>
-#include <QDebug>
 #include <QImage>
 #include <QImageReader>
 
@@ -24,8 +23,8 @@ QByteArray fittingTitle(const QString &title) {
     QByteArray text = title.toUtf8();
     QByteArray fitting = cutAtCharacter(text, longestText);
     if (fitting.size() < text.size()) {
-        qWarning("%s", qPrintable(format("WARNING: Shortening text to first %d characters. Losing:\n%@",
-                           longestText, QString::fromUtf8(text.sliced(fitting.size())))));
+        systemLog("WARNING: Shortening text to first %d characters. Losing:\n%@", longestText,
+            QString::fromUtf8(text.sliced(fitting.size())));
     }
     return fitting;
 }
@@ -186,7 +185,7 @@ bool MP4File::setSubtitle(const MP4Subtitle &subtitle) {
     setChanged();
     if (quint32 trackID = firstSubtitleTrack())
         removeTrack(m_document.movie(), trackID);
-    const auto &segments = subtitle.segments();
+    const auto segments = subtitle.segments();
     if (segments.isEmpty())
         return true;
     quint64 total = toMilliseconds(durationInSeconds());

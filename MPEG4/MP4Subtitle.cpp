@@ -1,9 +1,7 @@
 #include "MPEG4/MP4Subtitle.h"
 
-#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
-
-#include <QDebug>
 
 namespace {
 const QString classKey = QStringLiteral("class");
@@ -48,7 +46,7 @@ std::optional<MP4SubtitleSegment> MP4SubtitleSegment::fromDictionary(const QVari
     QVariant timestamp = dictionary.value("t"), duration = dictionary.value("d"),
              text = dictionary.value("s");
     if (!isNumberOrAbsent(timestamp) || !isNumberOrAbsent(duration) || (text.isValid() && !isText(text))) {
-        qWarning("Error in MP4SubtitleSegment JSON");
+        systemLog("Error in MP4SubtitleSegment JSON");
         return {};
     }
     return MP4SubtitleSegment{timestamp.toDouble(), duration.toDouble(), text.toString()};
@@ -84,7 +82,7 @@ QVariantMap MP4Subtitle::dictionaryRepresentation() const {
 MP4Subtitle MP4Subtitle::fromDictionary(const QVariantMap &dictionary) {
     QVariant value = dictionary.value(segmentsKey);
     if (value.isValid() && !isList(value)) {
-        qWarning("Error in MP4Subtitle JSON");
+        systemLog("Error in MP4Subtitle JSON");
         return {};
     }
     QList<MP4SubtitleSegment> segments;

@@ -49,7 +49,7 @@ public:
     bool isNull() const { return m_isNull; }
     /// True when no segment has text.
     bool isEmpty() const;
-    const QList<MP4SubtitleSegment> &segments() const { return m_segments; }
+    QList<MP4SubtitleSegment> segments() const { return m_segments; }
     /// The texts, each on a line of its own unless they bring their own white space.
     static SegmentedText attributedStringForSubtitle(const MP4Subtitle &subtitle);
     QString formattedString() const { return attributedStringForSubtitle(*this).text; }

@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Foundation/KTNSSortedArray.h"
 
 #include "Platform/Kernel/Exception.h"
-#include "Platform/Kernel/KeyedArchive.h"
+#include "Platform/Kernel/SystemLog.h"
 
 namespace {
 int sign(double value) {
@@ -17,6 +17,9 @@ int compareByKind(const QVariant &left, const QVariant &right) {
     }
     return compareValues(left, right);
 }
+
+const QString archivedClassKey = QStringLiteral("objectsClass");
+const QString archivedElementsKey = QStringLiteral("SortedArrayMutableArrays");
 
 qint64 orNotFound(qint64 index, qint64 count) {
     return index >= 0 && index < count ? index : NotFound;
@@ -300,4 +303,34 @@ void KTNSSortedArray::addObjectsFromSortedArray(const KTNSSortedArray &other) {
 
 QVariant KTNSSortedArray::valueForKey(const QString &key) const {
     return key == KTNSSortedArrayArrayKey ? QVariant(m_elements) : Object::valueForKey(key);
+}
+
+void KTNSSortedArray::encodeWith(ArchiveEncoder &encoder) const {
+    if (!objectsClass().isEmpty())
+        encoder.encode(objectsClass(), archivedClassKey);
+    encoder.encode(m_elements, archivedElementsKey);
+}
+
+bool KTNSSortedArray::initWith(ArchiveDecoder &decoder) {
+    m_objectsClass = decoder.decode(archivedClassKey).toString();
+    const QVariant elements = decoder.decode(archivedElementsKey);
+    m_elements = elements.toList();
+    return !elements.isValid() || isList(elements);
+}
+
+bool KTNSSortedArray::KT_initWithDictionary(const QVariantMap &dictionary) {
+    const QVariant elements = dictionary.value(KTNSSortedArrayArrayKey);
+    if (!isList(elements)) {
+        systemLog("KTLibrary: error in JSON for KTNSSortedArray");
+        return false;
+    }
+    setArray(elements.toList());
+    return true;
+}
+
+QVariantMap KTNSSortedArray::KT_dictionaryRepresentationUsingManager(
+    const KTNSJSONClassManager &manager) const {
+    QVariantMap dictionary = manager.dictionaryTaggedForInstance(*this);
+    dictionary.insert(KTNSSortedArrayArrayKey, m_elements);
+    return dictionary;
 }

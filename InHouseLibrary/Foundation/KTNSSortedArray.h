@@ -1,5 +1,7 @@
 #pragma once
 
+#include "InHouseLibrary/Foundation/KTNSJSON.h"
+#include "Platform/Kernel/KeyedArchive.h"
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Values.h"
 
@@ -26,7 +28,7 @@ public:
 ///
 /// Belongs to one thread at a time; `array()` hands out snapshots for others. The key "array" is observable,
 /// with the places inserted, removed or replaced. Places that don't exist are NotFound.
-class KTNSSortedArray : public Object {
+class KTNSSortedArray : public Object, public Archivable, public KTNSJSONProtocol {
 public:
     /// Answers -1 when the first comes before the second, 1 when it comes after, else 0.
     using Comparator = std::function<int(const QVariant &, const QVariant &)>;
@@ -105,6 +107,13 @@ public:
     void addObjectsFromSortedArray(const KTNSSortedArray &other);
 
     QVariant valueForKey(const QString &key) const override;
+
+    QString archivedClassName() const override { return QStringLiteral("KTNSSortedArray"); }
+    void encodeWith(ArchiveEncoder &encoder) const override;
+    /// The elements stay in their stored order.
+    bool initWith(ArchiveDecoder &decoder) override;
+    bool KT_initWithDictionary(const QVariantMap &dictionary) override;
+    QVariantMap KT_dictionaryRepresentationUsingManager(const KTNSJSONClassManager &manager) const override;
 
 protected:
     /// A new array of the receiver's class, for copies and parts.

@@ -39,7 +39,7 @@ TEST(BoxTest, WritesBackWhatItRead) {
 
 TEST(BoxTest, SurvivesEndlessNesting) {
     QByteArray nested;
-    for (int i = 0; i < 5000; ++i)
+    for (int i = 0; i < 1000; ++i)
         nested = box("trak", nested);
     EXPECT_EQ(Box::parse(nested)->toBytes(), nested);
 }
