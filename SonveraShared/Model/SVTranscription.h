@@ -22,7 +22,7 @@ public:
     bool isNull() const { return m_subtitle.isNull(); }
     /// True when no segment has text.
     bool isEmpty() const { return m_subtitle.isEmpty(); }
-    const QList<SVTranscriptionSegment> &segments() const { return m_subtitle.segments(); }
+    QList<SVTranscriptionSegment> segments() const { return m_subtitle.segments(); }
     /// The end of the last segment, in seconds.
     double duration() const;
 
