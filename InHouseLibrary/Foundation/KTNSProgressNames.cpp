@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/NSProgress.h"
 #include "InHouseLibrary/Foundation/NSURL.h"
@@ -6,10 +7,6 @@
 // Progresses that start with a name for the user.
 
 namespace {
-
-QString text(const QString &key) {
-    return key;
-}
 
 KTNSProgress::Pointer named(const QString &name) {
     auto progress = KTNSProgress::progress();
@@ -20,19 +17,19 @@ KTNSProgress::Pointer named(const QString &name) {
 } // namespace
 
 KTNSProgress::Pointer KTNSProgress::downloadingProgress(const QString &name) {
-    return named(format(text(QStringLiteral("DownloadingFile")), name));
+    return named(format(localizedText(QStringLiteral("DownloadingFile")), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::uploadingProgress(const QString &name) {
-    return named(format(text(QStringLiteral("UploadingFile")), name));
+    return named(format(localizedText(QStringLiteral("UploadingFile")), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::compressingProgress(const QString &name) {
-    return named(format(text(QStringLiteral("CompressingFile")), name));
+    return named(format(localizedText(QStringLiteral("CompressingFile")), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::decompressingProgress(const QString &name) {
-    return named(format(text(QStringLiteral("DecompressingFile")), name));
+    return named(format(localizedText(QStringLiteral("DecompressingFile")), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::downloadingURLProgress(const Url &url) {
@@ -44,7 +41,7 @@ KTNSProgress::Pointer KTNSProgress::uploadingURLProgress(const Url &url) {
 }
 
 KTNSProgress::Pointer KTNSProgress::subprogressSyncProgress() {
-    auto progress = named(text(QStringLiteral("ProgressNameWaiting")));
+    auto progress = named(localizedText(QStringLiteral("ProgressNameWaiting")));
     progress->setCancelable(true);
     return progress;
 }
@@ -57,7 +54,7 @@ KTNSProgress::Pointer KTNSProgress::addSyncSubprogress() {
 
 std::shared_ptr<PlatformProgress> KT_syncProgressWithParent(const std::shared_ptr<PlatformProgress> &parent) {
     auto progress = make<PlatformProgress>(1);
-    progress->setLocalizedDescription(text(QStringLiteral("ProgressNameWaiting")));
+    progress->setLocalizedDescription(localizedText(QStringLiteral("ProgressNameWaiting")));
     parent->addChild(progress, 1);
     return progress;
 }

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Exception.h"
 
 #include <condition_variable>
+#include <cstdio>
 #include <deque>
 #include <thread>
 
@@ -12,6 +13,7 @@
 /// What the thread works on. It may outlive the KTNSSharedThread for the blocks that are left.
 struct KTNSSharedThread::Loop {
     QString tag;
+    QByteArray logTag;
     std::mutex mutex;
     std::condition_variable added;
     std::deque<std::function<void()>> blocks;
@@ -31,13 +33,14 @@ struct KTNSSharedThread::Loop {
             try {
                 block();
             } catch (const Exception &exception) {
-                qWarning("KTLibrary: a block of thread %s ended with %s", qPrintable(tag), exception.what());
+                qWarning(
+                    "KTLibrary: a block of thread %s ended with %s", logTag.constData(), exception.what());
             }
             block = nullptr;
             lock.lock();
         }
-        lock.unlock();
-        qInfo("KT: sharedThread with tag %s stopped.", qPrintable(tag));
+        // The program may be ending, when Qt's own log is gone.
+        std::fprintf(stderr, "KT: sharedThread with tag %s stopped.\n", logTag.constData());
     }
 };
 
@@ -69,8 +72,9 @@ std::shared_ptr<KTNSSharedThread> KTNSSharedThread::sharedThreadFor(const QStrin
     if (!shared) {
         shared = ::make<KTNSSharedThread>();
         shared->m_loop->tag = tag;
+        shared->m_loop->logTag = tag.toUtf8();
         std::thread thread([loop = shared->m_loop] { loop->run(); });
-        pthread_setname_np(thread.native_handle(), tag.toUtf8().left(15).constData());
+        pthread_setname_np(thread.native_handle(), shared->m_loop->logTag.left(15).constData());
         thread.detach();
     }
     return shared;

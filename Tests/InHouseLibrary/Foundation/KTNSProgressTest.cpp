@@ -1,10 +1,15 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
 
+#include "InHouseLibrary/Foundation/KTNSThreadSafeCollections.h"
 #include "InHouseLibrary/Foundation/KTUINetworkActivityManager.h"
 #include "InHouseLibrary/Foundation/NSProgress.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+
+#include <QDir>
+#include <QTemporaryDir>
 
 #include <thread>
 
@@ -253,4 +258,58 @@ TEST(KTNSProgress, WorkersOfOneTreeNeverLoseAStepOrAnEnd) {
     EXPECT_TRUE(root->isComplete());
     EXPECT_EQ(root->currentProgress(), threadCount * filesEach * steps);
     EXPECT_EQ(listener->ends, 1);
+}
+
+TEST(KTNSProgress, ACopyOfManyFilesIsCancelledHalfWayAndEndsOnce) {
+    constexpr int fileCount = 60, blockSize = 4096, blocks = 8;
+    QTemporaryDir folder;
+    auto root = KTNSProgress::progress();
+    auto listener = std::make_shared<Listener>();
+    KTNSThreadSafeMutableArray<std::pair<QString, Pointer>> waiting;
+    for (int file = 0; file < fileCount; ++file) {
+        const QString path = folder.filePath(QString::number(file));
+        QFile source(path);
+        ASSERT_TRUE(source.open(QIODevice::WriteOnly));
+        source.write(QByteArray(blockSize * blocks, char('a' + file % 26)));
+        waiting.addObject({path, withMaximum(blockSize * blocks)});
+        root->addSubprogress(waiting.objectAtIndex(file).second);
+    }
+    root->addProgressListeningDelegate(listener);
+    auto cancelling = root->observe(KTNSProgressKey, [&](const Change &) {
+        if (root->currentProgressPercentage() >= 0.5f && !root->isCanceled())
+            root->cancel();
+    });
+    std::atomic<int> copied = 0;
+    const auto workers = DispatchQueue::concurrent(QStringLiteral("copy"), 3);
+    for (int worker = 0; worker < 3; ++worker) {
+        workers->async([&] {
+            for (auto [path, progress] = waiting.removeLastObject(); progress;
+                 std::tie(path, progress) = waiting.removeLastObject()) {
+                QFile from(path), to(path + ".copy");
+                if (!from.open(QIODevice::ReadOnly) || !to.open(QIODevice::WriteOnly)) {
+                    progress->setProgressFailedWithError(anError());
+                    continue;
+                }
+                while (!progress->isCanceled() && !from.atEnd()) {
+                    to.write(from.read(blockSize));
+                    progress->setCurrentProgress(float(to.pos()));
+                }
+                if (progress->isCanceled()) {
+                    to.remove();
+                    progress->setProgressFailedWithError();
+                } else {
+                    ++copied;
+                    progress->setProgressFinishedWithError();
+                }
+            }
+        });
+    }
+    root->waitForFinishWithTimeout(60);
+    workers->drain();
+    EXPECT_TRUE(root->isStopped());
+    EXPECT_TRUE(root->isCanceled());
+    EXPECT_FALSE(root->isComplete());
+    EXPECT_EQ(listener->ends, 1);
+    EXPECT_LT(copied, fileCount);
+    EXPECT_EQ(QDir(folder.path()).entryList({QStringLiteral("*.copy")}).size(), copied);
 }

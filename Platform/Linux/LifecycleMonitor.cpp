@@ -1,0 +1,197 @@
+#include "Platform/Linux/LifecycleMonitor.h"
+
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Linux/DBusSignal.h"
+
+#include <QDBusArgument>
+#include <QDBusObjectPath>
+#include <QDBusUnixFileDescriptor>
+#include <QDBusVariant>
+#include <QEvent>
+#include <QGuiApplication>
+#include <QWindow>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+const QString logind = QStringLiteral("org.freedesktop.login1");
+const QString logindPath = QStringLiteral("/org/freedesktop/login1");
+const QString logindManager = QStringLiteral("org.freedesktop.login1.Manager");
+const QString properties = QStringLiteral("org.freedesktop.DBus.Properties");
+const QString screenSaver = QStringLiteral("org.freedesktop.ScreenSaver");
+const QString screenSaverPath = QStringLiteral("/org/freedesktop/ScreenSaver");
+const QString memoryMonitor = QStringLiteral("org.freedesktop.LowMemoryMonitor");
+
+constexpr double secondsForTasksOnQuitting = 5;
+
+bool isAnyWindowVisible() {
+    const auto windows = QGuiApplication::topLevelWindows();
+    return std::any_of(windows.begin(), windows.end(), [](const QWindow *window) {
+        return window->isVisible() && !(window->windowStates() & Qt::WindowMinimized);
+    });
+}
+
+QVariant propertyValue(const QVariant &answer) {
+    return answer.value<QDBusVariant>().variant();
+}
+
+} // namespace
+
+LifecycleMonitor::LifecycleMonitor()
+    : m_self(std::make_shared<LifecycleMonitor *>(this)) {
+    qApp->installEventFilter(this);
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [] {
+        const auto &lifecycle = AppLifecycle::shared();
+        lifecycle->setState(AppLifecycle::State::Background);
+        lifecycle->finishBackgroundTasks(secondsForTasksOnQuitting);
+        lifecycle->setState(AppLifecycle::State::Terminating);
+    });
+    m_idleTimer = AppLifecycle::shared()->observe(
+        QStringLiteral("idleTimerDisabled"),
+        [this](const Change &change) { keepScreenOn(change.newValue.toBool()); },
+        ObserveNew | ObserveInitial);
+
+    const auto bus = QDBusConnection::systemBus();
+    if (!bus.isConnected())
+        return;
+    m_signals.push_back(
+        listenToDBusSignal(bus, logind, logindPath, logindManager, QStringLiteral("PrepareForSleep"), true,
+            [this](bool isAboutToSleep) { prepareForSleep(isAboutToSleep); }));
+    m_signals.push_back(
+        listenToDBusSignal(bus, memoryMonitor, QStringLiteral("/org/freedesktop/LowMemoryMonitor"),
+            memoryMonitor, QStringLiteral("LowMemoryWarning"), false, [](bool) {
+                NotificationCenter::defaultCenter().post(
+                    AppLifecycle::didReceiveMemoryWarning, AppLifecycle::shared());
+            }));
+    delaySleep();
+    // The session that the user looks at; this process itself may belong to none.
+    callDBus(bus, logind, QStringLiteral("/org/freedesktop/login1/user/self"), properties,
+        QStringLiteral("Get"), {QStringLiteral("org.freedesktop.login1.User"), QStringLiteral("Display")},
+        [self = std::weak_ptr(m_self)](const QVariant &answer) {
+            const auto display = propertyValue(answer);
+            if (self.expired() || !display.canConvert<QDBusArgument>())
+                return;
+            QString name;
+            QDBusObjectPath path;
+            const auto argument = display.value<QDBusArgument>();
+            argument.beginStructure();
+            argument >> name >> path;
+            argument.endStructure();
+            if (!name.isEmpty())
+                (*self.lock())->followSession(path.path());
+        });
+}
+
+LifecycleMonitor::~LifecycleMonitor() {
+    if (m_sleepDelay >= 0)
+        close(m_sleepDelay);
+}
+
+// Windows
+
+bool LifecycleMonitor::eventFilter(QObject *object, QEvent *event) {
+    const auto type = event->type();
+    if ((type == QEvent::Show || type == QEvent::Hide || type == QEvent::WindowStateChange) &&
+        object->isWindowType() && !m_isUpdateScheduled) {
+        // One window may take another's place, so look when both have had their turn.
+        m_isUpdateScheduled = true;
+        MainLoop::shared().post([self = std::weak_ptr(m_self)] {
+            if (auto monitor = self.lock()) {
+                (*monitor)->m_isUpdateScheduled = false;
+                (*monitor)->update();
+            }
+        });
+    }
+    return QObject::eventFilter(object, event);
+}
+
+void LifecycleMonitor::update() {
+    using State = AppLifecycle::State;
+    AppLifecycle::shared()->setState(m_isSleeping                          ? State::Background
+                                     : isAnyWindowVisible() && !m_isLocked ? State::Active
+                                                                           : State::Inactive);
+}
+
+// Session
+
+void LifecycleMonitor::followSession(const QString &path) {
+    m_signals.push_back(listenToDBusSignal(QDBusConnection::systemBus(), logind, path, properties,
+        QStringLiteral("PropertiesChanged"), false, [this, path](bool) { readLockedHint(path); }));
+    readLockedHint(path);
+}
+
+void LifecycleMonitor::readLockedHint(const QString &path) {
+    callDBus(QDBusConnection::systemBus(), logind, path, properties, QStringLiteral("Get"),
+        {QStringLiteral("org.freedesktop.login1.Session"), QStringLiteral("LockedHint")},
+        [self = std::weak_ptr(m_self)](const QVariant &answer) {
+            const auto monitor = self.lock();
+            if (!monitor || !answer.isValid())
+                return;
+            (*monitor)->m_isLocked = propertyValue(answer).toBool();
+            (*monitor)->update();
+        });
+}
+
+// Sleep
+
+void LifecycleMonitor::delaySleep() {
+    const auto bus = QDBusConnection::systemBus();
+    callDBus(bus, logind, logindPath, logindManager, QStringLiteral("Inhibit"),
+        {QStringLiteral("sleep"), Identity::name, QStringLiteral("Saving memos"), QStringLiteral("delay")},
+        [self = std::weak_ptr(m_self)](const QVariant &answer) {
+            const auto monitor = self.lock();
+            const auto descriptor = answer.value<QDBusUnixFileDescriptor>();
+            if (monitor && descriptor.isValid() && (*monitor)->m_sleepDelay < 0)
+                (*monitor)->m_sleepDelay = fcntl(descriptor.fileDescriptor(), F_DUPFD_CLOEXEC, 0);
+        });
+    callDBus(bus, logind, logindPath, properties, QStringLiteral("Get"),
+        {logindManager, QStringLiteral("InhibitDelayMaxUSec")}, [](const QVariant &answer) {
+            // Part of it is left for what happens after the tasks have ended.
+            if (const double limit = propertyValue(answer).toDouble() / 1e6; limit > 0)
+                AppLifecycle::shared()->setBackgroundTime(limit * 0.8);
+        });
+}
+
+void LifecycleMonitor::prepareForSleep(bool isAboutToSleep) {
+    m_isSleeping = isAboutToSleep;
+    update();
+    if (!isAboutToSleep) {
+        delaySleep();
+        return;
+    }
+    AppLifecycle::shared()->whenBackgroundTasksEnd([self = std::weak_ptr(m_self)] {
+        const auto monitor = self.lock();
+        if (monitor && (*monitor)->m_isSleeping && (*monitor)->m_sleepDelay >= 0)
+            close(std::exchange((*monitor)->m_sleepDelay, -1));
+    });
+}
+
+// Screen
+
+void LifecycleMonitor::keepScreenOn(bool on) {
+    m_wantsScreenOn = on;
+    if (m_isAskingForScreen || on == (m_screenCookie != 0))
+        return;
+    const auto bus = QDBusConnection::sessionBus();
+    if (!on) {
+        callDBus(bus, screenSaver, screenSaverPath, screenSaver, QStringLiteral("UnInhibit"),
+            {std::exchange(m_screenCookie, 0)});
+        return;
+    }
+    m_isAskingForScreen = true;
+    callDBus(bus, screenSaver, screenSaverPath, screenSaver, QStringLiteral("Inhibit"),
+        {Identity::name, QStringLiteral("Recording or playing a memo")},
+        [self = std::weak_ptr(m_self)](const QVariant &answer) {
+            const auto monitor = self.lock();
+            if (!monitor)
+                return;
+            (*monitor)->m_isAskingForScreen = false;
+            (*monitor)->m_screenCookie = answer.toUInt();
+            if (answer.isValid())
+                (*monitor)->keepScreenOn((*monitor)->m_wantsScreenOn);
+        });
+}
