@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
+#include <ctime>
+#include <mutex>
 
 #include <fcntl.h>
 #include <sys/statvfs.h>
@@ -47,6 +49,25 @@ QString typeOf(mode_t mode) {
     }
 }
 
+QByteArray hiddenName() {
+    return "/." + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
+}
+
+/// Removes what a program that was killed in mid-write has left in the container.
+void removeLeftovers(const QByteArray &folder) {
+    constexpr time_t day = 24 * 60 * 60;
+    const qsizetype length = hiddenName().size() - 1;
+    QList<QByteArray> names;
+    readNames(folder, names);
+    for (const QByteArray &name : names) {
+        struct stat status;
+        // Copies get the dates of their sources, but not this one.
+        if (name.size() == length && name.startsWith('.') && name.endsWith(".archive") &&
+            isThere(folder + '/' + name, &status) && status.st_ctim.tv_sec < ::time(nullptr) - day)
+            discardTree(folder + '/' + name);
+    }
+}
+
 /// An unused name on the file system of `target`, out of the user's sight.
 QByteArray temporaryPathFor(const QByteArray &target) {
     QByteArray folder = parentOf(target);
@@ -55,10 +76,13 @@ QByteArray temporaryPathFor(const QByteArray &target) {
         const QByteArray temporary = Containers::temporary().toUtf8();
         struct stat here, there;
         if (::stat(folder.constData(), &here) == 0 && ::stat(temporary.constData(), &there) == 0 &&
-            here.st_dev == there.st_dev)
+            here.st_dev == there.st_dev) {
+            static std::once_flag once;
+            std::call_once(once, removeLeftovers, temporary);
             folder = temporary;
+        }
     }
-    return folder + "/." + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
+    return folder + hiddenName();
 }
 
 /// Renames, but never onto something. The answer is errno's.
@@ -468,7 +492,7 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
         result = writes.rename(source.constData(), target.constData(), RENAME_EXCHANGE);
         if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
             // This file system can't exchange: the old item steps aside, and back again if need be.
-            const QByteArray aside = temporaryPathFor(target);
+            const QByteArray aside = parentOf(target) + hiddenName();
             result = writes.rename(target.constData(), aside.constData());
             if (result == 0) {
                 result = writes.rename(source.constData(), target.constData());

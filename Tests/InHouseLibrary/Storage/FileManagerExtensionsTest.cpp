@@ -101,6 +101,13 @@ TEST_F(FileManagerExtensionsTest, FindsFreeNamesThatFit) {
     write(second.lastPathComponent(), "2");
     EXPECT_EQ(files.contentsOfFile(first.path()) + files.contentsOfFile(second.path()), "12");
     EXPECT_TRUE(second.lastPathComponent().endsWith(QString(QChar(0x96F2)) + " 2.m4a"));
+    // Such names survive whatever makes new ones of them.
+    EXPECT_TRUE(KT_createTemporaryCopyOfFileAtURL(first, &error));
+    Url trashed;
+    EXPECT_TRUE(KT_trashItemAtURL(first, nullptr, &error));
+    write(first.lastPathComponent(), "3");
+    EXPECT_TRUE(KT_trashItemAtURL(first, &trashed, &error));
+    EXPECT_EQ(files.contentsOfFile(trashed.path()), "3");
 }
 
 TEST_F(FileManagerExtensionsTest, GivesPermissionsBackAsTheyWere) {

@@ -17,7 +17,9 @@ protected:
 
     QString at(const QString &name) const { return folder.filePath(name); }
     void write(const QString &name, const QByteArray &contents) {
-        ASSERT_TRUE(files.writeFile(contents, at(name), &error));
+        QFile file(at(name)); // Without waiting for the disk.
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(contents);
     }
     QByteArray read(const QString &name) { return files.contentsOfFile(at(name)); }
     QStringList names() {
@@ -28,7 +30,7 @@ protected:
     void makeTree(const QString &name) {
         ASSERT_TRUE(files.createFolder(at(name + "/inner/empty"), true));
         write(name + "/a.m4a", "first");
-        write(name + "/inner/b.m4a", QByteArray(3 << 20, 'b'));
+        write(name + "/inner/b.m4a", QByteArray(300000, 'b'));
         ASSERT_TRUE(files.createSymbolicLink(at(name + "/link"), "/nowhere"));
     }
 };
@@ -81,7 +83,7 @@ TEST_F(FileManagerTest, CopiesAndMovesFoldersWhole) {
     qint64 copied = 0;
     ASSERT_TRUE(
         files.copyItem(at("tree"), at("copy"), &error, [&](qint64 bytes) { return copied = bytes, true; }));
-    EXPECT_EQ(copied, (3 << 20) + 5);
+    EXPECT_EQ(copied, 300005);
     EXPECT_TRUE(files.contentsEqual(at("tree"), at("copy")));
     const QVariantMap attributes = files.attributesOfItem(at("copy/a.m4a"));
     EXPECT_EQ(attributes[FileAttribute::modificationDate].value<Date>(), date);
@@ -118,14 +120,14 @@ TEST_F(FileManagerTest, FindsNamesInEitherUnicodeForm) {
     const QString composed = QStringLiteral("M\u00e9mo");
     const QString decomposed = QStringLiteral("Me\u0301mo");
     ASSERT_TRUE(files.createFolder(at(decomposed), false));
-    write(decomposed + "/x", "1");
+    EXPECT_TRUE(files.writeFile("1", at(decomposed + "/x")));
     EXPECT_TRUE(files.fileExists(at(composed)));
-    write(composed + "/x", "2");
+    EXPECT_TRUE(files.writeFile("2", at(composed + "/x")));
     EXPECT_EQ(names(), QStringList{decomposed});
     EXPECT_EQ(read(decomposed + "/x"), "2");
     // Exact bytes first, where both are there.
     ASSERT_EQ(::mkdir(at(composed).toUtf8().constData(), 0700), 0);
-    write(composed + "/x", "3");
+    EXPECT_TRUE(files.writeFile("3", at(composed + "/x")));
     EXPECT_EQ(read(decomposed + "/x"), "2");
     // An item may change the form of its own name.
     ASSERT_TRUE(files.removeItem(at(composed)));
