@@ -30,6 +30,7 @@ public:
 
     const Url &url() const { return m_url; }
     Mpeg4Document &document() { return m_document; }
+    const Mpeg4Document &document() const { return m_document; }
     /// Saves what was changed. Afterwards the object finds nothing any more.
     bool close(Error *error = nullptr);
 

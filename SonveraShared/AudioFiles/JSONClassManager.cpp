@@ -1,0 +1,45 @@
+#include "SonveraShared/AudioFiles/JSONClassManager.h"
+
+#include "Platform/Kernel/Values.h"
+
+namespace {
+const QString tagKey = QStringLiteral("class");
+
+/// The names in memo files, and those that the JSON reader knows.
+const QMap<QString, QString> &valueClasses() {
+    static const QMap<QString, QString> classes{{QStringLiteral("Date"), QStringLiteral("NSDate")},
+        {QStringLiteral("Data"), QStringLiteral("NSData")}, {QStringLiteral("URL"), QStringLiteral("NSURL")}};
+    return classes;
+}
+} // namespace
+
+const JSONClassManager &JSONClassManager::defaultManager() {
+    static const JSONClassManager manager;
+    return manager;
+}
+
+QString JSONClassManager::classFromDictionary(const QVariantMap &dictionary) const {
+    QVariant tag = dictionary.value(tagKey);
+    if (!isText(tag))
+        return {};
+    QString name = tag.toString();
+    if (valueClasses().contains(name))
+        return valueClasses()[name];
+    static const QStringList objects{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
+        QStringLiteral("KTNSSortedFloatWithDictionaryArray"), QStringLiteral("KTNSNumberWithDictionary")};
+    return objects.contains(name) ? name : QString();
+}
+
+QVariantMap JSONClassManager::dictionaryTaggedForInstance(const QVariant &object) const {
+    if (!object.isValid())
+        return {};
+    QString name = KTNSJSON::classNameForInstance(object);
+    return {{tagKey, valueClasses().key(name, name)}};
+}
+
+const QStringList &JSONClassManager::archivedClasses() {
+    static const QStringList classes{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
+        QStringLiteral("KTNSSortedFloatWithDictionaryArray"), QStringLiteral("KTNSNumberWithDictionary"),
+        QStringLiteral("KTNSSortedFloatWithDescriptionArray"), QStringLiteral("KTNSNumberWithDescription")};
+    return classes;
+}

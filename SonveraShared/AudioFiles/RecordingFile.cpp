@@ -1,0 +1,167 @@
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+
+#include "InHouseLibrary/Services/KTApplicationUtils.h"
+#include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/PlatformProgress.h"
+#include "SonveraShared/AudioFiles/RecordingFileM4A.h"
+#include "SonveraShared/AudioFiles/RecordingFileMP3.h"
+#include "SonveraShared/AudioFiles/RecordingFileWAV.h"
+
+#include <mutex>
+
+namespace {
+struct Format {
+    RecordingFile::Supports supports;
+    RecordingFile::Make make;
+};
+
+template <typename T>
+Format formatWithExtension(const QString &extension) {
+    return {[extension](const Url &url) { return url.pathExtension().toLower() == extension; },
+        [] { return std::make_shared<T>(); }};
+}
+
+std::mutex formatsLock;
+
+std::vector<Format> &formats() {
+    static std::vector<Format> formats{formatWithExtension<RecordingFileM4A>(QStringLiteral("m4a")),
+        formatWithExtension<RecordingFileWAV>(QStringLiteral("wav")),
+        formatWithExtension<RecordingFileMP3>(QStringLiteral("mp3"))};
+    return formats;
+}
+} // namespace
+
+void RecordingFile::registerClass(const Supports &supports, const Make &make) {
+    std::lock_guard lock(formatsLock);
+    formats().push_back({supports, make});
+}
+
+std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &url) {
+    std::vector<Format> known;
+    {
+        std::lock_guard lock(formatsLock);
+        known = formats();
+    }
+    auto format =
+        std::find_if(known.begin(), known.end(), [&](const Format &format) { return format.supports(url); });
+    auto file = format == known.end() ? std::make_shared<RecordingFile>() : format->make();
+    file->setFileURL(url);
+    return file;
+}
+
+bool RecordingFile::setFileTypeNotSupportedError(Error *error) {
+    return fail(error, Error(RecordingFileErrorDomain, 0, QStringLiteral("File type not supported")));
+}
+
+bool RecordingFile::setFileNotFoundError(Error *error) {
+    return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+}
+
+AudioFileMetadata RecordingFile::readMetadataAndReturnError(Error *error) {
+    QVariantMap metadata = loadMetadataAndReturnError(error);
+    QVariant date = metadata.value(RecordingFileMetadataKeyDate);
+    return {metadata.value(RecordingFileMetadataKeyTitle).toString(),
+        isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
+        metadata.value(RecordingFileMetadataKeyUID).toString(), loadBookmarksAndReturnError(error)};
+}
+
+bool RecordingFile::writeMetadata(const AudioFileMetadata &metadata, Error *error) {
+    QVariantMap dictionary;
+    if (!metadata.title.isNull())
+        dictionary.insert(RecordingFileMetadataKeyTitle, metadata.title);
+    if (metadata.date)
+        dictionary.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*metadata.date));
+    if (!metadata.uid.isNull())
+        dictionary.insert(RecordingFileMetadataKeyUID, metadata.uid);
+    return saveMetadata(dictionary, error) &&
+           (!metadata.bookmarkList || saveBookmarks(*metadata.bookmarkList, error));
+}
+
+QVariantMap RecordingFile::loadAudioPropertiesAndReturnError(Error *error) const {
+    if (m_fileURL.isNull())
+        return {};
+    QVariantMap attributes =
+        FileManager::defaultManager().attributesOfItem(m_fileURL.resolvingSymlinks().path(), error);
+    if (attributes.isEmpty())
+        return {};
+    QVariantMap properties{{RecordingFileAudioPropertyKeyFileModificationDate,
+                               attributes.value(FileAttribute::modificationDate)},
+        {RecordingFileAudioPropertyKeyFileSize, attributes.value(FileAttribute::size)}};
+    if (auto audio = AudioFileReader::open(m_fileURL.path(), error)) {
+        AudioFormat format = audio->format();
+        properties.insert(RecordingFileAudioPropertyKeyDuration, double(audio->length()) / format.sampleRate);
+        properties.insert(RecordingFileAudioPropertyKeySampleRate, double(format.sampleRate));
+        properties.insert(RecordingFileAudioPropertyKeyNumberOfChannels, quint32(format.channels));
+    }
+    return properties;
+}
+
+QVariantMap RecordingFile::loadMetadataAndReturnError(Error *error) {
+    setFileTypeNotSupportedError(error);
+    return {};
+}
+
+bool RecordingFile::saveMetadata(const QVariantMap &, Error *error) {
+    return setFileTypeNotSupportedError(error);
+}
+
+std::shared_ptr<BookmarkList> RecordingFile::loadBookmarksAndReturnError(Error *error) {
+    setFileTypeNotSupportedError(error);
+    return nullptr;
+}
+
+bool RecordingFile::saveBookmarks(const BookmarkList &, Error *error) {
+    return setFileTypeNotSupportedError(error);
+}
+
+MP4Subtitle RecordingFile::loadTranscriptionAndReturnError(Error *error) {
+    setFileTypeNotSupportedError(error);
+    return {};
+}
+
+bool RecordingFile::saveTranscription(const MP4Subtitle &, Error *error) {
+    return setFileTypeNotSupportedError(error);
+}
+
+bool RecordingFile::updateFormatAndReturnError(Error *) {
+    return false;
+}
+
+bool RecordingFile::repairFileAtURL(const Url &, Error *) {
+    return false;
+}
+
+bool RecordingFile::repairFileAndReturnError(Error *error) {
+    if (!hasFileURL(error))
+        return false;
+    auto &files = FileManager::defaultManager();
+    const QString path = m_fileURL.path();
+    QString folder = files.createTemporaryFolder(path, error);
+    if (folder.isNull())
+        return false;
+    QString copy = folder + u'/' + m_fileURL.lastPathComponent();
+    bool isRepaired = files.copyItem(path, copy, error) &&
+                      repairFileAtURL(Url::fromFilePath(copy, false), error) &&
+                      files.replaceItem(path, copy, error);
+    files.removeItem(folder);
+    return isRepaired;
+}
+
+bool RecordingFile::runRepair(const RepairRoutine &routine) {
+    constexpr qint64 allUnits = 10'000;
+    KTThrottledSpan throttled;
+    auto progress = make<PlatformProgress>(allUnits);
+    quint64 reported = 0;
+    bool isRepaired = routine([&](quint64 completed, quint64 total) {
+        KTApplicationUtils::throttleCPUIfNeeded();
+        quint64 thousandths = total ? quint64(double(completed) / double(total) * 1000) : reported;
+        if (thousandths != reported) {
+            reported = thousandths;
+            progress->setCompletedUnitCount(qint64(double(completed) / double(total) * allUnits));
+        }
+        return !progress->isCancelled();
+    });
+    progress->setCompletedUnitCount(allUnits);
+    return isRepaired;
+}

@@ -1,0 +1,171 @@
+#include "SonveraShared/AudioFiles/RecordingFileM4A.h"
+
+#include "MPEG4/MP4File.h"
+#include "MPEG4/Track.h"
+#include "SonveraShared/AudioFiles/StoredValues.h"
+
+namespace {
+const QString ownKeySpace = QStringLiteral("com.vexmora.Sonvera");
+const QString titleKey = QStringLiteral("@nam");
+const QString dateKey = QStringLiteral("@day");
+const QString encoderKey = QStringLiteral("@too");
+const QString coverKey = QStringLiteral("covr");
+const QString dictionaryKey = QStringLiteral("infoDictionary");
+const QString identifiersKey = QStringLiteral("bookmarkIdentifiers");
+// The roots of archives in old files.
+const QString dictionaryRoot = QStringLiteral("d");
+const QString identifiersRoot = QStringLiteral("a");
+
+// A recording that was just begun has no sound, but no damage either.
+constexpr qint64 smallestDamagedFile = 2001;
+
+bool isOwn(const MP4MetadataItem &item, const QString &key) {
+    return item.key() == key && item.keySpace() == ownKeySpace;
+}
+
+/// Other programs write our texts back as texts.
+QByteArray storedFormIn(const MP4MetadataItem &item) {
+    return isText(item.value()) ? item.stringValue().toUtf8() : item.dataValue();
+}
+
+QVariantMap metadataIn(const QList<MP4MetadataItem> &items) {
+    QVariantMap metadata;
+    for (const MP4MetadataItem &item : items) {
+        if (item.key() == titleKey && !item.stringValue().isNull())
+            metadata.insert(RecordingFileMetadataKeyTitle, item.stringValue());
+        else if (item.key() == dateKey && item.dateValue())
+            metadata.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*item.dateValue()));
+        if (!isOwn(item, dictionaryKey))
+            continue;
+        metadata.insert(valueInStoredForm(storedFormIn(item), dictionaryRoot).toMap());
+        break;
+    }
+    return metadata;
+}
+
+/// One for each bookmark, or nothing.
+QStringList identifiersIn(const QList<MP4MetadataItem> &items) {
+    auto item = std::find_if(
+        items.begin(), items.end(), [](const MP4MetadataItem &item) { return isOwn(item, identifiersKey); });
+    QVariantList identifiers = item == items.end()
+                                   ? QVariantList()
+                                   : valueInStoredForm(storedFormIn(*item), identifiersRoot).toList();
+    return std::all_of(identifiers.begin(), identifiers.end(), isText) ? QVariant(identifiers).toStringList()
+                                                                       : QStringList();
+}
+} // namespace
+
+std::shared_ptr<MP4File> RecordingFileM4A::fileForReading(Error *error) const {
+    return hasFileURL(error) ? MP4File::fileForReadingFromURL(fileURL(), error) : nullptr;
+}
+
+std::shared_ptr<MP4File> RecordingFileM4A::fileForUpdating(Error *error) const {
+    return hasFileURL(error) ? MP4File::fileForUpdatingURL(fileURL(), error) : nullptr;
+}
+
+QVariantMap RecordingFileM4A::loadMetadataAndReturnError(Error *error) {
+    auto file = fileForReading(error);
+    return file ? metadataIn(file->metadata()) : QVariantMap();
+}
+
+bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
+    auto file = fileForUpdating(error);
+    if (!file)
+        return false;
+    auto items = file->metadata();
+    QVariantMap metadata = metadataIn(items);
+    metadata.insert(changes);
+    items.append({titleKey, MP4MetadataItem::itunesKeySpace, metadata.value(RecordingFileMetadataKeyTitle)});
+    items.append({dateKey, MP4MetadataItem::itunesKeySpace, metadata.value(RecordingFileMetadataKeyDate)});
+    items.append({encoderKey, MP4MetadataItem::itunesKeySpace, QStringLiteral("Sonvera")});
+    items.append({dictionaryKey, ownKeySpace, storedFormOf(metadata)});
+    file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
+    // In place: a new title must not cost writing the memo anew.
+    file->setOptimizeNeeded(false);
+    return file->close(error);
+}
+
+std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Error *error) {
+    auto file = fileForReading(error);
+    auto chapters = file ? file->chapters() : std::nullopt;
+    if (!chapters)
+        return nullptr;
+    QStringList identifiers = identifiersIn(file->metadata());
+    QList<Bookmark::Pointer> bookmarks;
+    for (const MP4Chapter &chapter : *chapters) {
+        // A chapter always has a title; an empty one stands for none.
+        QString text = chapter.title.isEmpty() ? QString() : chapter.title;
+        bookmarks.append(Bookmark::bookmarkWithPosition(
+            chapter.position, text, chapter.imageData, identifiers.value(bookmarks.size())));
+    }
+    return BookmarkList::listWithBookmarks(bookmarks);
+}
+
+bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
+    auto file = fileForUpdating(error);
+    if (!file)
+        return false;
+    QList<MP4Chapter> chapters;
+    QVariantList identifiers;
+    QByteArray cover;
+    for (const auto &bookmark : bookmarks.bookmarks()) {
+        QByteArray picture = bookmark->imageData();
+        chapters.append({bookmark->position(), bookmark->text(), picture});
+        identifiers.append(bookmark->uid());
+        if (cover.isEmpty())
+            cover = picture;
+    }
+    if (!file->setChapters(chapters))
+        return setFileTypeNotSupportedError(error);
+    auto items = file->metadata();
+    items.append({identifiersKey, ownKeySpace, storedFormOf(identifiers)});
+    if (cover.isEmpty()) {
+        items.removeIf([](const MP4MetadataItem &item) {
+            return item.key() == coverKey && item.keySpace() == MP4MetadataItem::itunesKeySpace;
+        });
+    } else {
+        items.append({coverKey, MP4MetadataItem::itunesKeySpace, cover});
+    }
+    file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
+    return file->close(error);
+}
+
+MP4Subtitle RecordingFileM4A::loadTranscriptionAndReturnError(Error *error) {
+    auto file = fileForReading(error);
+    return file ? file->subtitle() : MP4Subtitle();
+}
+
+bool RecordingFileM4A::saveTranscription(const MP4Subtitle &transcription, Error *error) {
+    auto file = fileForUpdating(error);
+    return file && (file->setSubtitle(transcription) || setFileTypeNotSupportedError(error)) &&
+           file->close(error);
+}
+
+bool RecordingFileM4A::needsUpdateFormat() const {
+    auto file = fileForReading(nullptr);
+    if (!file || file->chapters())
+        return false;
+    auto tracks = tracksOf(std::as_const(*file).document().movie());
+    return !tracks.empty() && !referencesOf(*tracks.front(), fourCharCode("chap")).empty();
+}
+
+bool RecordingFileM4A::updateFormatAndReturnError(Error *error) {
+    if (!needsUpdateFormat())
+        return false;
+    auto file = fileForUpdating(error);
+    if (!file)
+        return false;
+    file->setChapters({});
+    file->setOptimizeNeeded(false);
+    return file->close(error);
+}
+
+bool RecordingFileM4A::needsRepair() const {
+    QVariantMap properties = loadAudioPropertiesAndReturnError();
+    if (!properties.contains(RecordingFileAudioPropertyKeyFileSize))
+        return false;
+    QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
+    return !duration.isValid() ||
+           (duration.toDouble() == 0 &&
+               properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() >= smallestDamagedFile);
+}

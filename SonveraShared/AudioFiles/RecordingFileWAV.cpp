@@ -1,0 +1,184 @@
+#include "SonveraShared/AudioFiles/RecordingFileWAV.h"
+
+#include "Platform/Audio/Riff.h"
+#include "SonveraShared/AudioFiles/StoredValues.h"
+#include "SonveraShared/Model/LegacyBookmarkContainers.h"
+
+namespace {
+constexpr quint32 dictionaryChunk = fourCharCode("SVif");
+constexpr quint32 bookmarksChunk = fourCharCode("SVbl");
+constexpr quint32 transcriptionChunk = fourCharCode("SVtr");
+// The roots of archives in old files.
+const QString dictionaryRoot = QStringLiteral("d");
+const QString bookmarksRoot = QStringLiteral("sa");
+
+constexpr qint64 largestIntactFile = 4096;
+// Two places that are closer than this are one.
+constexpr double sameMoment = 0.01;
+constexpr int unknownSampleRate = 22000;
+
+bool isMissingChunk(const Error &error) {
+    return error.is(OSStatusErrorDomain, RiffFile::InvalidChunkStatus);
+}
+
+int sampleRateOf(const RiffFile &file) {
+    return file.format().sampleRate > 0 ? int(file.format().sampleRate) : unknownSampleRate;
+}
+
+QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate) {
+    QList<RiffMarker> markers;
+    QSet<qint32> taken;
+    QList<qsizetype> unnumbered;
+    for (const auto &bookmark : bookmarks.bookmarks()) {
+        RiffMarker marker;
+        const MediaTime &time = bookmark->time();
+        marker.framePosition =
+            time.isNumeric() ? double(__int128(time.value()) * sampleRate / time.timescale()) : 0;
+        marker.name = bookmark->text();
+        bool isNumber;
+        qint32 number = bookmark->uid().toInt(&isNumber);
+        if (isNumber && QString::number(number) == bookmark->uid() && !taken.contains(number)) {
+            marker.identifier = number;
+            taken.insert(number);
+        } else {
+            unnumbered.append(markers.size());
+        }
+        markers.append(marker);
+    }
+    // The others take their place in the list, or the next number that is free.
+    qint32 next = 0;
+    for (qsizetype index : unnumbered) {
+        qint32 number = qint32(index);
+        if (taken.contains(number)) {
+            number = std::max(next, qint32(markers.size()));
+            while (taken.contains(number))
+                ++number;
+            next = number + 1;
+        }
+        markers[index].identifier = number;
+        taken.insert(number);
+    }
+    return markers;
+}
+
+QList<Bookmark::Pointer> bookmarksOf(const QList<RiffMarker> &markers, int sampleRate) {
+    QList<Bookmark::Pointer> bookmarks;
+    for (const RiffMarker &marker : markers) {
+        bookmarks.append(Bookmark::bookmarkWithTime(MediaTime(qint64(marker.framePosition), sampleRate),
+            marker.name, {}, QString::number(marker.identifier)));
+    }
+    return bookmarks;
+}
+
+/// The stored bookmarks, and what other programs marked beside them.
+std::shared_ptr<BookmarkList> mergedList(const BookmarkList &stored, const BookmarkList &marked) {
+    QList<Bookmark::Pointer> merged;
+    const auto ours = stored.bookmarks(), theirs = marked.bookmarks();
+    auto addMarked = [&](const Bookmark::Pointer &bookmark) {
+        merged.append(bookmark->bookmarkByChangingUID({}));
+    };
+    qsizetype i = 0, j = 0;
+    while (i < ours.size() || j < theirs.size()) {
+        if (j == theirs.size()) {
+            merged.append(ours[i++]);
+        } else if (i == ours.size()) {
+            addMarked(theirs[j++]);
+        } else if (std::abs(ours[i]->position() - theirs[j]->position()) < sameMoment) {
+            const QString &text = ours[i]->text(), &name = theirs[j]->text();
+            // A name given elsewhere to a bookmark without text is its text now.
+            if (text.isEmpty() && !name.isEmpty())
+                merged.append(ours[i]->bookmarkByChangingText(name));
+            else
+                merged.append(ours[i]);
+            if (!text.isEmpty() && !name.isEmpty() && text != name)
+                addMarked(theirs[j]);
+            ++i;
+            ++j;
+        } else if (ours[i]->position() < theirs[j]->position()) {
+            merged.append(ours[i++]);
+        } else {
+            addMarked(theirs[j++]);
+        }
+    }
+    return BookmarkList::listWithBookmarks(merged);
+}
+} // namespace
+
+QVariant RecordingFileWAV::loadUserData(quint32 chunk, const QString &unarchiveTag, Error *error) const {
+    RiffFile file;
+    if (!hasFileURL(error) || !file.open(fileURL().path(), RiffFile::Access::Read, error))
+        return {};
+    Error problem;
+    QByteArray payload = file.chunk(chunk, &problem);
+    if (payload.isNull()) {
+        if (!isMissingChunk(problem))
+            fail(error, problem);
+        return {};
+    }
+    return valueInStoredForm(payload, unarchiveTag);
+}
+
+bool RecordingFileWAV::saveUserData(const QVariant &value, quint32 chunk, Error *error) const {
+    QByteArray payload = value.isValid() ? storedFormOf(value) : QByteArray();
+    // Some programs forget the byte that pads an odd chunk.
+    if (payload.size() % 2)
+        payload += ' ';
+    RiffFile file;
+    return hasFileURL(error) && file.open(fileURL().path(), RiffFile::Access::ReadWrite, error) &&
+           file.setChunk(chunk, payload, error) && file.close(error);
+}
+
+QVariantMap RecordingFileWAV::loadMetadataAndReturnError(Error *error) {
+    return loadUserData(dictionaryChunk, dictionaryRoot, error).toMap();
+}
+
+bool RecordingFileWAV::saveMetadata(const QVariantMap &changes, Error *error) {
+    QVariantMap metadata = loadMetadataAndReturnError();
+    metadata.insert(changes);
+    return saveUserData(metadata, dictionaryChunk, error);
+}
+
+std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Error *error) {
+    Error problem;
+    auto stored = bookmarkListFromStoredObject(loadUserData(bookmarksChunk, bookmarksRoot, &problem));
+    RiffFile file;
+    if (problem || !file.open(fileURL().path(), RiffFile::Access::Read, &problem)) {
+        fail(error, problem);
+        return nullptr;
+    }
+    auto markers = file.markers();
+    if (markers.isEmpty())
+        return stored;
+    auto marked = BookmarkList::listWithBookmarks(bookmarksOf(markers, sampleRateOf(file)));
+    return stored ? mergedList(*stored, *marked) : marked;
+}
+
+bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
+    if (!saveUserData(variantOf(bookmarks.copy()), bookmarksChunk, error))
+        return false;
+    // The bookmarks are saved; markers that can't be written are told, but no failure.
+    RiffFile file;
+    if (file.open(fileURL().path(), RiffFile::Access::ReadWrite, error) &&
+        file.setMarkers(markersOf(bookmarks, sampleRateOf(file)), error))
+        file.close(error);
+    return true;
+}
+
+MP4Subtitle RecordingFileWAV::loadTranscriptionAndReturnError(Error *error) {
+    QVariant stored = loadUserData(transcriptionChunk, {}, error);
+    QVariantMap dictionary = stored.toMap();
+    return dictionary.value(QStringLiteral("class")) == u"MP4Subtitle"_qs
+               ? MP4Subtitle::fromDictionary(dictionary)
+               : MP4Subtitle();
+}
+
+bool RecordingFileWAV::saveTranscription(const MP4Subtitle &transcription, Error *error) {
+    QVariant value = transcription.isNull() ? QVariant() : transcription.dictionaryRepresentation();
+    return saveUserData(value, transcriptionChunk, error);
+}
+
+bool RecordingFileWAV::needsRepair() const {
+    QVariantMap properties = loadAudioPropertiesAndReturnError();
+    return properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > largestIntactFile &&
+           properties.value(RecordingFileAudioPropertyKeyDuration).toDouble() == 0;
+}
