@@ -94,6 +94,10 @@ qsizetype ql_precomposedUTF8Length(const QString &text) {
     return precomposedUTF8(text).size();
 }
 
+bool ql_isASCII(const QString &text) {
+    return std::all_of(text.begin(), text.end(), [](QChar character) { return character.unicode() < 0x80; });
+}
+
 bool ql_isResourceForkPath(const QString &path) {
     return path.section(QLatin1Char('/'), 0, 0) == QLatin1String("__MACOSX");
 }

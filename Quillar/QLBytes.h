@@ -27,6 +27,7 @@ void ql_appendLittleInt64(QByteArray &data, quint64 value);
 void ql_appendLittleBool(QByteArray &data, bool value);
 void ql_appendPrecomposedUTF8String(QByteArray &data, const QString &text);
 qsizetype ql_precomposedUTF8Length(const QString &text);
+bool ql_isASCII(const QString &text);
 
 /// Whether the first part of the path is "__MACOSX".
 bool ql_isResourceForkPath(const QString &path);

@@ -105,6 +105,8 @@ void QLCDHeader::parseZip64ExtraField() {
 const QByteArray &QLCDHeader::data() {
     if (!m_cachedData.isEmpty())
         return m_cachedData;
+    if (!ql_isASCII(m_comment))
+        m_generalPurposeBitFlag |= TextIsUTF8;
     QByteArray data = ql_dataWithLittleInt32(magicNumber);
     ql_appendLittleInt16(data, m_versionMadeBy);
     appendFields(data);

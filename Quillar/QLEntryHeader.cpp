@@ -2,15 +2,9 @@
 
 #include "Quillar/QLBytes.h"
 
-#include <algorithm>
-
 namespace {
 constexpr quint64 zip64Tag = 0x0001;
-
-bool isASCII(const QString &text) {
-    return std::all_of(text.begin(), text.end(), [](QChar character) { return character.unicode() < 0x80; });
 }
-} // namespace
 
 void QLEntryHeader::setLastModDate(Date date) {
     m_lastModDate = date;
@@ -75,7 +69,7 @@ quint64 QLEntryHeader::parseFields(const QByteArray &data, qsizetype &offset) {
 
 void QLEntryHeader::appendFields(QByteArray &data) {
     m_extraField = zip64ExtraField();
-    if (!isASCII(m_filename))
+    if (!ql_isASCII(m_filename))
         m_generalPurposeBitFlag |= TextIsUTF8;
     ql_appendLittleInt16(data, m_versionNeededToExtract);
     ql_appendLittleInt16(data, m_generalPurposeBitFlag);

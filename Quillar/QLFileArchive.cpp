@@ -22,8 +22,10 @@ bool QLFileArchive::openArchive(const QString &path, const QString &password) {
     if (!FileManager::defaultManager().fileExists(path))
         return true;
     DiskFile file;
-    return file.open(path, DiskFile::Mode::Reading) &&
-           (file.size() == 0 || readCentralDirectory({file, directoryReadAhead}));
+    if (!file.open(path, DiskFile::Mode::Reading))
+        return false;
+    m_fileSize = file.size();
+    return m_fileSize == 0 || readCentralDirectory({file, directoryReadAhead});
 }
 
 QList<std::shared_ptr<ZipEntry>> QLFileArchive::entries() const {

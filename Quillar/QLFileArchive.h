@@ -51,4 +51,5 @@ private:
     void setAttributes(const QLCDHeader &header, const QString &path) const;
 
     QString m_generalPassword;
+    quint64 m_fileSize = 0;
 };

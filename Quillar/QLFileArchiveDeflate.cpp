@@ -29,12 +29,17 @@ public:
             QLArchive::newErrorWithDescription(error.localizedDescription());
     }
 
-    bool open(quint64 offset, Error *error) {
+    /// Fails when the file isn't the one that was read: what others added would be lost.
+    bool open(quint64 offset, quint64 expectedSize, Error &error) {
         DiskFile file;
-        if (!ql_newFileHandleForWritingAtPath(file, m_path, error))
+        if (!ql_newFileHandleForWritingAtPath(file, m_path, &error))
             return false;
+        if (file.size() != expectedSize) {
+            error = QLArchive::newErrorWithDescription(format("Archive was changed meanwhile: %@", m_path));
+            return false;
+        }
         m_offset = offset;
-        m_end = file.readAt(offset, file.size() - offset, error);
+        m_end = file.readAt(offset, file.size() - offset, &error);
         if (m_end.isNull())
             return false;
         m_file = std::move(file);
@@ -63,6 +68,51 @@ std::optional<quint32> crcOf(const DiskFile &file, const QLWork &work) {
         crc = ql_crc32(chunk, crc);
     }
     return crc;
+}
+
+/// Compresses the whole source, encrypts it if need be and hands it to `write`. Sets the header's CRC.
+ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHeader &local,
+    QLEncryption *encryption, QLWork &work, const QLStreamSink &write, Error &error) {
+    const auto failed = [&](const QString &message, int line = __builtin_LINE()) {
+        error = QLArchive::newErrorWithDescription(message, line);
+        return ZipArchive::Failed;
+    };
+    const auto store = [&](QByteArrayView bytes, bool moreDataComing) {
+        if (!encryption)
+            return write(bytes) && !work.isCancelled();
+        const auto encrypted = encryption->encryptNextData(bytes.toByteArray(), moreDataComing);
+        return encrypted && write(*encrypted) && !work.isCancelled();
+    };
+    const auto storeMore = [&](QByteArrayView bytes) { return store(bytes, true); };
+
+    QLDeflater deflater;
+    quint32 crc = 0;
+    for (bool isLast = false; !isLast;) {
+        const quint64 count = std::min(work.remaining(), QLWork::chunkSize);
+        const QByteArray chunk = source.readAt(work.done(), count, &error);
+        if (chunk.isNull())
+            return ZipArchive::Failed;
+        isLast = chunk.isEmpty();
+        crc = ql_crc32(chunk, crc);
+        work.didProcess(count);
+        work.didWrite(count);
+        if (!deflater.deflate(chunk, isLast, storeMore) || (isLast && !store({}, false))) {
+            if (work.isCancelled())
+                return ZipArchive::Cancelled;
+            return error ? ZipArchive::Failed : failed(QStringLiteral("Error in deflate"));
+        }
+        if (deflater.hasUnusedInput())
+            return failed(QStringLiteral("Did not use all compressed data"));
+        if (!isLast)
+            work.didEndChunk();
+    }
+    work.didEndData();
+    if (!deflater.hasEnded())
+        return failed(QStringLiteral("Incomplet compressed data stream"));
+    if (encryption && encryption->requiresCRCInHeader() && crc != local.crc())
+        return failed(format("File changed while it was read: %@", path));
+    local.setCrc(encryption && encryption->discardsCRC() ? 0 : crc);
+    return ZipArchive::Done;
 }
 } // namespace
 
@@ -122,7 +172,7 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
 
     const quint64 start = cdTrailer().offsetOfStartOfCentralDirectory;
     OpenEnd end(archivePath());
-    if (!end.open(start, &error))
+    if (!end.open(start, m_fileSize, error))
         return work.finish(Failed, error);
     const quint64 dataStart = start + static_cast<quint64>(local.data().size());
     quint64 size = 0;
@@ -140,41 +190,9 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
         local.setVersionNeededToExtract(10);
         work.didProcess(size);
     } else {
-        QLDeflater deflater;
-        const auto store = [&](QByteArrayView bytes, bool moreDataComing) {
-            if (!encryption)
-                return write(bytes) && !work.isCancelled();
-            const auto encrypted = encryption->encryptNextData(bytes.toByteArray(), moreDataComing);
-            return encrypted && write(*encrypted) && !work.isCancelled();
-        };
-        const auto storeMore = [&](QByteArrayView bytes) { return store(bytes, true); };
-        quint32 crc = 0;
-        bool isLast = false;
-        while (!isLast) {
-            const quint64 count = std::min(work.remaining(), QLWork::chunkSize);
-            const QByteArray chunk = source.readAt(work.done(), count, &error);
-            if (chunk.isNull())
-                return work.finish(Failed, error);
-            isLast = chunk.isEmpty();
-            crc = ql_crc32(chunk, crc);
-            work.didProcess(count);
-            work.didWrite(count);
-            if (!deflater.deflate(chunk, isLast, storeMore) || (isLast && !store({}, false))) {
-                if (work.isCancelled())
-                    return work.finish(Cancelled);
-                return error ? work.finish(Failed, error) : failed(QStringLiteral("Error in deflate"));
-            }
-            if (deflater.hasUnusedInput())
-                return failed(QStringLiteral("Did not use all compressed data"));
-            if (!isLast)
-                work.didEndChunk();
-        }
-        work.didEndData();
-        if (!deflater.hasEnded())
-            return failed(QStringLiteral("Incomplet compressed data stream"));
-        if (encryption && encryption->requiresCRCInHeader() && crc != local.crc())
-            return failed(format("File changed while it was read: %@", path));
-        local.setCrc(encryption && encryption->discardsCRC() ? 0 : crc);
+        const Result result = packFile(source, path, local, encryption.get(), work, write, error);
+        if (result != Done)
+            return work.finish(result, error);
         local.setCompressedSize(size);
     }
 
@@ -183,10 +201,12 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
     QLCDTrailer trailer = cdTrailer();
     const quint64 directory = dataStart + size;
     const QByteArray newEnd = endWithHeader(header, directory, trailer);
+    const quint64 fileSize = directory + static_cast<quint64>(newEnd.size());
     if (!end.file().writeAt(directory, newEnd, &error) || !end.file().writeAt(start, local.data(), &error) ||
-        !end.file().truncate(directory + static_cast<quint64>(newEnd.size()), &error))
+        !end.file().truncate(fileSize, &error))
         return work.finish(Failed, error);
     end.keep();
+    m_fileSize = fileSize;
     addHeader(header, trailer);
     return work.finish(Done);
 }

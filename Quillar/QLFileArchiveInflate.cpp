@@ -129,7 +129,7 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
             result = Failed;
     } else {
         DiskFile file;
-        if (!ql_newFileHandleForWritingAtPath(file, path, &error) || !file.truncate(0, &error))
+        if (!ql_createFolderOfPath(path, &error) || !file.open(path, DiskFile::Mode::Creating, &error))
             return work.finish(Failed, error);
         quint64 written = 0;
         result = copyData(

@@ -4,7 +4,6 @@
 #include "Platform/Kernel/Paths.h"
 
 #include <QDir>
-#include <QFile>
 
 #include <chrono>
 
@@ -90,18 +89,9 @@ bool ql_createFolderOfPath(const QString &path, Error *error) {
 }
 
 bool ql_newFileHandleForWritingAtPath(DiskFile &file, const QString &path, Error *error) {
-    FileManager &manager = FileManager::defaultManager();
-    if (!manager.fileExists(path)) {
-        if (!ql_createFolderOfPath(path, error))
-            return false;
-        QFile created(path);
-        if (!created.open(QIODevice::WriteOnly | QIODevice::NewOnly))
-            return fail(error, Error::cocoa(created.error() == QFileDevice::PermissionsError
-                                                ? CocoaError::FileWriteNoPermission
-                                                : CocoaError::FileWriteUnknown,
-                                   path));
-    }
-    return file.open(path, DiskFile::Mode::Writing, error);
+    if (FileManager::defaultManager().fileExists(path))
+        return file.open(path, DiskFile::Mode::Writing, error);
+    return ql_createFolderOfPath(path, error) && file.open(path, DiskFile::Mode::Creating, error);
 }
 
 quint32 ql_crc32(QByteArrayView bytes, quint32 start) {

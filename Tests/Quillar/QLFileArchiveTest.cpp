@@ -164,6 +164,14 @@ TEST_F(QLFileArchiveTest, AFailedOrCancelledAdditionChangesNothing) {
     EXPECT_FALSE(QFile::exists(path("new.zip")));
 }
 
+TEST_F(QLFileArchiveTest, KeepsWhatAnotherHasAddedMeanwhile) {
+    const auto first = makeSmallArchive("a.zip");
+    const auto second = open("a.zip");
+    EXPECT_EQ(second->deflateFile(path("a.txt"), "second", false), Result::Done);
+    EXPECT_EQ(first->deflateFile(path("a.txt"), "first", false), Result::Failed);
+    EXPECT_TRUE(entry(open("a.zip"), "second"));
+}
+
 TEST_F(QLFileArchiveTest, NothingIsWrittenOutsideTheFolder) {
     write("outside/file", "untouched");
     run("python3", {"-c", R"(
@@ -276,7 +284,7 @@ TEST_F(QLFileArchiveTest, DamagedArchivesDoNoHarm) {
     });
 }
 
-/// Its first 65,530 entries are one and the same.
+/// Its first 65,534 entries are one and the same.
 TEST_F(QLFileArchiveTest, CountsBeyondThePlainRecord) {
     write("a.txt", "text");
     ASSERT_EQ(open("a.zip")->deflateFile(path("a.txt"), "a.txt", false), Result::Done);
@@ -284,18 +292,18 @@ TEST_F(QLFileArchiveTest, CountsBeyondThePlainRecord) {
     const qsizetype directory = one.indexOf("PK\1\2");
     const QByteArray header = one.mid(directory, one.indexOf("PK\5\6") - directory);
     QLCDTrailer trailer;
-    trailer.totalNumberOfCentralDirectoryEntries = 65530;
+    trailer.totalNumberOfCentralDirectoryEntries = 65534;
     trailer.offsetOfStartOfCentralDirectory = quint64(directory);
-    write("a.zip", one.left(directory) + header.repeated(65530) + trailer.data());
+    write("a.zip", one.left(directory) + header.repeated(65534) + trailer.data());
 
     const auto archive = open("a.zip");
-    for (int number = 0; number < 7; ++number)
+    for (int number = 0; number < 2; ++number)
         ASSERT_EQ(archive->deflateFile(path("a.txt"), QString("new %1").arg(number), false), Result::Done);
     const auto reopened = open("a.zip");
-    EXPECT_EQ(reopened->centralDirectory().size(), 65537u);
-    EXPECT_EQ(reopened->centralDirectory().back()->filename(), QString("new 6"));
+    EXPECT_EQ(reopened->centralDirectory().size(), 65536u);
+    EXPECT_EQ(reopened->centralDirectory().back()->filename(), QString("new 1"));
     run("python3", {"-c", "import zipfile\nz = zipfile.ZipFile('a.zip')\n"
-                          "assert len(z.namelist()) == 65537 and z.read('new 6') == b'text'"});
+                          "assert len(z.namelist()) == 65536 and z.read('new 1') == b'text'"});
 }
 
 /// The file has a hole of five gigabytes in front of its entries.

@@ -37,6 +37,15 @@ TEST(QLRecordsTest, AShortZip64BlockFillsTheFirstFieldOnly) {
     EXPECT_EQ(header->compressedSize(), 0xFFFFFFFFu);
 }
 
+/// Its size says that a Zip64 block follows; then the next header would be looked for behind it.
+TEST(QLRecordsTest, AHeaderIsAsLongAsItsBytes) {
+    QLLFHeader local;
+    local.setFilename("a");
+    QByteArray data = QLCDHeader::headerForLocalHeader(local, 0)->data();
+    data.replace(24, 4, QByteArray(4, '\xff'));
+    EXPECT_EQ(QLCDHeader::recordWithData(data, 0)->length(), quint64(data.size()));
+}
+
 TEST(QLRecordsTest, NamesAreComposedAndMarkedAsUTF8) {
     QLLFHeader header;
     header.setFilename(QString::fromUtf8("cafe\u0301"));
