@@ -2,6 +2,8 @@
 
 #include "Platform/Kernel/SystemLog.h"
 
+#include <array>
+
 namespace {
 
 /// The letter that stands for a control character, or null.
@@ -47,21 +49,33 @@ char16_t meaningOf(QChar character) {
 
 } // namespace
 
+// Texts may hold whole pictures: both directions copy what lies between two escapes in one piece.
+
 QString KT_stringByAddingBackslashEscapesAndLeftDelimiter(const QString &text, QChar left, QChar right) {
+    std::array<bool, 128> isSpecial{};
+    for (const char16_t character : u"\\\"/\b\f\n\r\t")
+        isSpecial[character] = character != 0;
+    for (const QChar delimiter : {left, right}) {
+        if (delimiter.unicode() < isSpecial.size())
+            isSpecial[delimiter.unicode()] = true;
+    }
+    const QStringView source(text);
     QString result;
     result.reserve(text.size() + text.size() / 16 + 2);
     result += left;
-    for (const QChar character : text) {
-        if (const char16_t letter = letterFor(character)) {
-            result += u'\\';
-            result += letter;
+    qsizetype copied = 0;
+    for (qsizetype i = 0; i < source.size(); ++i) {
+        const QChar character = source[i];
+        if (character.unicode() < isSpecial.size() ? !isSpecial[character.unicode()]
+                                                   : character != left && character != right)
             continue;
-        }
-        if (character == u'\\' || character == u'"' || character == u'/' || character == left ||
-            character == right)
-            result += u'\\';
-        result += character;
+        const char16_t letter = letterFor(character);
+        result += source.mid(copied, i - copied);
+        result += u'\\';
+        result += letter ? QChar(letter) : character;
+        copied = i + 1;
     }
+    result += source.mid(copied);
     result += right;
     return result;
 }
@@ -78,27 +92,26 @@ QString KT_stringByReplacingBackslashEscapesAndDelimiters(const QString &text, b
     const QStringView content = QStringView(text).mid(1, text.size() - 2);
     QString result(content.size(), Qt::Uninitialized);
     result.truncate(0);
-    for (qsizetype i = 0; i < content.size(); ++i) {
-        if (content[i] == u'\\' && i + 1 < content.size()) {
-            const QChar next = content[i + 1];
-            const char16_t meaning = meaningOf(next);
-            if (meaning || next == left || next == right) {
-                result += meaning ? QChar(meaning) : next;
-                ++i;
-                continue;
-            }
-            bool isCode = false;
-            const QStringView digits = content.mid(i + 2, 4);
-            const char16_t code =
-                hasUnicodeEscapes && next == u'u' && digits.size() == 4 ? digits.toUShort(&isCode, 16) : 0;
-            if (isCode) {
-                result += QChar(code);
-                i += 5;
-                continue;
-            }
+    qsizetype copied = 0;
+    for (qsizetype i = content.indexOf(u'\\'); i >= 0 && i + 1 < content.size();
+         i = content.indexOf(u'\\', std::max(copied, i + 1))) {
+        const QChar next = content[i + 1];
+        char16_t meaning = meaningOf(next);
+        qsizetype size = 2;
+        if (!meaning && (next == left || next == right))
+            meaning = next.unicode();
+        bool isCode = meaning != 0;
+        if (!isCode && hasUnicodeEscapes && next == u'u' && content.size() - i >= 6) {
+            meaning = content.mid(i + 2, 4).toUShort(&isCode, 16);
+            size = 6;
         }
-        result += content[i];
+        if (!isCode)
+            continue;
+        result += content.mid(copied, i - copied);
+        result += QChar(meaning);
+        copied = i + size;
     }
+    result += content.mid(copied);
     return result;
 }
 
@@ -133,7 +146,7 @@ bool KT_scanString(Scanner &scanner, QString *text, QChar left, QChar right) {
             break;
     }
     scanner.setLocation(end < 0 ? source.size() : end + 1);
-    *text = left + source.mid(first, end < 0 ? -1 : end - first) + right;
+    *text = end < 0 ? source.mid(first - 1) + right : source.mid(first - 1, end - first + 2);
     return true;
 }
 

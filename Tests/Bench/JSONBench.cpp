@@ -3,16 +3,17 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 namespace {
 
+/// Of the processor, since other programs run too.
 template <typename Call>
 double milliseconds(const Call &call) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     call();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    return double(std::clock() - start) * 1000 / CLOCKS_PER_SEC;
 }
 
 } // namespace

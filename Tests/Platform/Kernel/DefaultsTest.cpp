@@ -1,3 +1,4 @@
+// Labels: threads
 #include "Platform/Kernel/Defaults.h"
 
 #include "Platform/Kernel/AppLifecycle.h"
@@ -104,6 +105,26 @@ TEST_F(DefaultsTest, SetsADamagedFileAside) {
     }
     EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
     EXPECT_TRUE(QFile::exists(path + QStringLiteral(".damaged")));
+}
+
+TEST_F(DefaultsTest, ManyThreadsMayUseIt) {
+    {
+        Defaults defaults(path);
+        std::vector<std::thread> threads;
+        for (int number = 0; number < 4; ++number) {
+            threads.emplace_back([&defaults, key = QString::number(number)] {
+                for (int i = 1; i <= 100; ++i) {
+                    defaults.set(key, i);
+                    EXPECT_EQ(defaults.integer(key), i);
+                    if (i % 10 == 0)
+                        EXPECT_TRUE(defaults.synchronize());
+                }
+            });
+        }
+        for (std::thread &thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(Defaults(path).dictionary().size(), 4);
 }
 
 TEST_F(DefaultsTest, AKilledWriterLeavesAWholeFile) {
