@@ -9,11 +9,14 @@ using namespace std::chrono_literals;
 namespace {
 constexpr auto idleTime = 10s;
 constexpr auto patience = 10ms;
+constexpr auto timeToFinish = 1s;
 } // namespace
 
 ThreadPool::ThreadPool()
     : m_places(std::max(16u, 2 * std::thread::hardware_concurrency())) {
     std::thread([this] { watch(); }).detach();
+    // Jobs that run while the program ends would use what is being taken down.
+    std::atexit([] { shared().finish(); });
 }
 
 ThreadPool &ThreadPool::shared() {
@@ -35,6 +38,8 @@ void ThreadPool::runShared(std::function<void()> job) {
 }
 
 int ThreadPool::runnableJobs() const {
+    if (m_isFinishing)
+        return 0;
     return int(m_jobs.size()) +
            std::clamp(int(m_sharedJobs.size()), 0, std::max(0, m_places - m_placesTaken));
 }
@@ -71,11 +76,14 @@ void ThreadPool::work() {
         jobs.pop_front();
         const unsigned round = m_round;
         ++m_begun;
+        ++m_running;
         m_placesTaken += isShared;
         lock.unlock();
         job();
         job = nullptr;
         lock.lock();
+        --m_running;
+        m_ended.notify_all();
         if (isShared && round == m_round)
             --m_placesTaken;
         ++m_idle;
@@ -100,4 +108,11 @@ void ThreadPool::watch() {
         for (int count = runnableJobs(); count > 0; --count)
             startThread();
     }
+}
+
+// Begins no more jobs, and gives those that run a moment to end. One that still blocks then does no harm.
+void ThreadPool::finish() {
+    std::unique_lock lock(m_mutex);
+    m_isFinishing = true;
+    m_ended.wait_for(lock, timeToFinish, [this] { return m_running == 0; });
 }

@@ -23,14 +23,18 @@ private:
     void startThread();
     void work();
     void watch();
+    void finish();
 
     const int m_places;
     std::mutex m_mutex;
     std::condition_variable m_added;
     std::condition_variable m_backlogged;
+    std::condition_variable m_ended;
     std::deque<std::function<void()>> m_jobs;
     std::deque<std::function<void()>> m_sharedJobs;
     int m_idle = 0;
+    int m_running = 0;
+    bool m_isFinishing = false;
     int m_placesTaken = 0;
     // Jobs of an earlier round take no place any more: nothing moved while they ran.
     unsigned m_round = 0;

@@ -114,3 +114,21 @@ TEST(DispatchQueue, DelaysCountOnTheMainLoopsClock) {
     EXPECT_EQ(onMain, 1);
     loop.useSystemClock();
 }
+
+TEST(DispatchQueueDeathTest, AJobThatRunsWhenTheProgramEndsIsFinished) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(
+        {
+            Semaphore begun;
+            DispatchQueue::global()->async([&] {
+                begun.signal();
+                QStringList words;
+                for (int word = 0; word < 100'000; ++word)
+                    words << QString::number(word);
+                qWarning("finished %d", int(words.size()));
+            });
+            begun.wait();
+            std::exit(0);
+        },
+        testing::ExitedWithCode(0), "finished 100000");
+}
