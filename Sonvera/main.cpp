@@ -1,8 +1,9 @@
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SingleInstance.h"
 #include "Quillar/Quillar.h"
+#include "SonveraShared/RegisterClasses.h"
 
 #include <QApplication>
 #include <QMainWindow>
@@ -45,7 +46,9 @@ int main(int argc, char **argv) {
     SingleInstance instance;
     if (!instance.begin(QApplication::arguments().mid(1)))
         return EXIT_SUCCESS;
+    registerSharedClasses();
     registerQuillar();
+    LifecycleMonitor lifecycle;
 
     QMainWindow window;
     window.setWindowTitle(Identity::name);
@@ -60,9 +63,5 @@ int main(int argc, char **argv) {
 
     QSocketNotifier ending(signals, QSocketNotifier::Read);
     QObject::connect(&ending, &QSocketNotifier::activated, [] { MainLoop::shared().quit(); });
-    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
-    const int code = MainLoop::shared().run();
-    AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
-    AppLifecycle::shared()->finishBackgroundTasks(5);
-    return code;
+    return MainLoop::shared().run();
 }
