@@ -29,6 +29,6 @@ private:
     qint64 m_framesIn = 0, m_framesOut = 0;
 };
 
-/// The same frames with another number of channels: one goes to all, and what
-/// finds no place of its own is averaged in.
+/// The same frames with another number of channels: one goes to all, and what finds no place of its own is
+/// averaged in.
 void mixChannels(const float *from, int fromChannels, float *to, int toChannels, qint64 frames);

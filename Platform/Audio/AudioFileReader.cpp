@@ -38,6 +38,14 @@ public:
         return std::max<qint64>(frames, 0);
     }
 
+    qint64 packetCount() const override { return m_table.count(); }
+    qint64 packetAt(qint64 frame) const override { return m_table.indexOf(frame); }
+    qint64 firstFrameOf(qint64 packet) const override { return m_table.entry(packet).firstFrame; }
+    QByteArray storedPacket(qint64 packet, Error *error) const override {
+        const Packet stored = m_table.read(m_file, packet, error);
+        return stored ? QByteArray(reinterpret_cast<const char *>(stored->data), stored->size) : QByteArray();
+    }
+
 private:
     /// Makes the block that holds the position.
     bool decodeBlock(Error *error) {

@@ -3,6 +3,7 @@
 #include "Platform/Audio/AudioSource.h"
 #include "Platform/Kernel/FourCharCode.h"
 
+#include <QByteArray>
 #include <QString>
 
 #include <memory>
@@ -32,4 +33,13 @@ public:
 
     virtual const AudioFileFormat &fileFormat() const = 0;
     AudioFormat format() const override { return fileFormat().format; }
+
+    // The sound as it's stored, in packets. Uncompressed sound has packets of some thousand frames.
+    virtual qint64 packetCount() const = 0;
+    /// The packet that holds a frame.
+    virtual qint64 packetAt(qint64 frame) const = 0;
+    /// Negative where a packet only prepares the decoder.
+    virtual qint64 firstFrameOf(qint64 packet) const = 0;
+    /// Null on failure.
+    virtual QByteArray storedPacket(qint64 packet, Error *error = nullptr) const = 0;
 };

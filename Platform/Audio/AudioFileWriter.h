@@ -13,7 +13,7 @@ struct AudioFileSettings {
     enum class BitRateMode { Constant, Average, Variable };
 
     Type type = Type::M4a;
-    /// Of the samples that come; the file has the same.
+    /// Of the samples that come. The file has the same, or the nearest that its encoding knows.
     AudioFormat format;
 
     /// WAV: 16, 24 or 32, or 32 and floating point.
@@ -32,13 +32,11 @@ struct AudioFileSettings {
 class AudioFileWriter {
 public:
     enum class Placement {
-        /// The file takes its name when it's finished, and until then whatever had that name stays. Without
-        /// finish()
-        /// nothing is left. For exports.
+        /// The file takes its name when it's finished; until then, whatever had that name stays. Without
+        /// finish() nothing is left. For exports.
         WhenFinished,
-        /// The file is there at once, replacing another, and grows on the disk as the samples come: all but
-        /// the last
-        /// moment survives a crash. For recordings.
+        /// The file is there at once, replacing another, and grows on the disk as the samples come. All but
+        /// the last moment survives a crash. For recordings.
         AtOnce,
     };
 

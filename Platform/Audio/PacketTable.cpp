@@ -117,9 +117,14 @@ int scan(
 
 bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
-    if (openWave(file))
-        return true;
-    return openContainer(file, error);
+    if (!openWave(file) && !openContainer(file, error))
+        return false;
+    // Damaged headers may claim anything.
+    m_length = std::max<qint64>(m_length, 0);
+    constexpr int MostChannels = 256, HighestRate = 1 << 20;
+    const AudioFormat &format = m_format.format;
+    return (format.isValid() && format.channels <= MostChannels && format.sampleRate <= HighestRate) ||
+           fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
 }
 
 bool PacketTable::openWave(const DiskFile &file) {
@@ -230,11 +235,12 @@ bool PacketTable::openContainer(DiskFile &file, Error *error) {
     for (Entry &entry : m_entries)
         entry.firstFrame = av_rescale_q(entry.firstFrame - listing.start, stream->time_base, frame);
     m_length = std::max<qint64>(av_rescale_q(listing.end - listing.start, stream->time_base, frame), 0);
-    // Whatever the header claims, the sound ends with its last packet.
+    // Whatever the header claims, the sound ends with its last packet, and none lasts for hours.
     if (const size_t count = m_entries.size(); count > 1 && !bits) {
+        constexpr qint64 LongestPacket = 1 << 16;
         const qint64 last = m_entries[count - 1].firstFrame;
-        m_length =
-            std::min(m_length, last + std::max(last - m_entries[count - 2].firstFrame, PcmFramesInPacket));
+        const qint64 lastLength = std::max(last - m_entries[count - 2].firstFrame, PcmFramesInPacket);
+        m_length = std::min({m_length, last + lastLength, qint64(count) * LongestPacket});
     }
     return true;
 }

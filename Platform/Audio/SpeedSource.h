@@ -6,8 +6,8 @@
 
 /// Plays another source faster or slower, its pitch kept or following. The rate may change at any time.
 ///
-/// Length and positions count the other source's frames; what is read has length ÷ rate of them, exactly. At
-/// the rate 1 the samples pass unchanged.
+/// Unlike those of other sources, its length and positions count the frames of the source that it plays; what
+/// is read has length ÷ rate of them, exactly. At the rate 1 the samples pass unchanged.
 class SpeedSource : public AudioSource {
 public:
     explicit SpeedSource(std::unique_ptr<AudioSource> source, double rate = 1, bool keepsPitch = true);

@@ -1,4 +1,5 @@
 #include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Audio/AacEncoder.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -95,6 +96,24 @@ TEST_F(AudioFileWriterTest, KeepsSamplesOfWavFiles) {
         std::copy_n(sound.samples(5), 2, heard.samples(5));
         EXPECT_LE(difference(heard, sound), step / 2);
     }
+}
+
+TEST_F(AudioFileWriterTest, StoresTheEncodersPackets) {
+    const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.1f);
+    const QString path = folder.filePath(u"a.m4a"_qs);
+    make(path, settingsFor(Type::M4a, sound.format()), sound);
+    const auto encoder = AacEncoder::create(sound.format(), 32);
+    QList<AacEncoder::Packet> packets;
+    ASSERT_TRUE(encoder->encode(sound.samples(), sound.frames(), packets) && encoder->drain(packets));
+    const auto reader = AudioFileReader::open(path);
+    ASSERT_EQ(reader->packetCount(), packets.size());
+    qint64 frame = -AacEncoder::Priming;
+    for (qint64 index = 0; index < packets.size(); ++index) {
+        EXPECT_EQ(reader->storedPacket(index), packets[index].data);
+        EXPECT_EQ(reader->firstFrameOf(index), frame);
+        frame += packets[index].frames;
+    }
+    EXPECT_EQ(frame, sound.frames());
 }
 
 TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
