@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
+#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
-#include "InHouseLibrary/Storage/StorageText.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QUuid>
@@ -31,7 +31,7 @@ std::shared_ptr<KTNSFileManager> KTNSFileManager::defaultManager() {
 
 bool KTNSFileManager::setError(Error *error, const Progress &progress) {
     const Error reason(
-        KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented, storageText("Method not implemented"));
+        KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented, localizedText("Method not implemented"));
     if (progress)
         progress->setProgressFailedWithError(reason);
     return fail(error, reason);
@@ -181,7 +181,7 @@ Url KTNSFileManager::urlForCopyingItemAtURLCreatingItemAtURL(
     QList<Progress> steps;
     for (qsizetype index = names->size(); index-- > 0;) {
         const Progress step = KTNSProgress::progress();
-        step->setName(format(storageText("CopyingFileNamed"), names->at(index)));
+        step->setName(format(localizedText("CopyingFileNamed"), names->at(index)));
         if (const qint64 size = children.value(index).value(FileAttribute::size).toLongLong())
             step->setMaxProgress(static_cast<float>(size));
         progress->addSubprogress(step);

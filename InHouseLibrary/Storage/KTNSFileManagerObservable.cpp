@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
 
+#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "InHouseLibrary/Storage/StorageText.h"
 
 void KTNSFileManagerObservable::init(const std::shared_ptr<KTNSFileManager> &fileManager,
     const std::weak_ptr<KTNSFileManagerObservableDelegate> &delegate) {
@@ -36,7 +36,7 @@ Answer KTNSFileManagerObservable::change(const QList<Url> &urls,
         return Answer();
     const auto delegate = m_delegate.lock();
     if (delegate && !should(*delegate)) {
-        const Error refusal("KTNSFileManagerObservable", 0, storageText("Cancel"));
+        const Error refusal("KTNSFileManagerObservable", 0, localizedText("Cancel"));
         if (progress)
             progress->setProgressFailedWithError(refusal);
         fail(error, refusal);
