@@ -49,6 +49,21 @@ MappedFile KTLibraryBundle::dataForResource(
     return {};
 }
 
+QImage KTLibraryBundle::loadImage(const QString &name) const {
+    for (const auto &bundle : {overrideBundle(), m_bundle}) {
+        if (!bundle)
+            continue;
+        const Lookup lookup = [&](const QString &resource, const QString &type) {
+            const QString path = bundle->pathForResource(resource, type, currentLocalization());
+            return path.isEmpty() ? MappedFile() : MappedFile::open(path);
+        };
+        for (const QString &variant : deviceVariants())
+            if (const QImage image = densestImage(name, {variant}, lookup); !image.isNull())
+                return image;
+    }
+    return {};
+}
+
 InterfaceImage KTLibraryBundle::KT_imageNamed(const QString &lightName, const QString &darkName) {
     return {KT_imageNamed(lightName), KT_imageNamed(darkName)};
 }

@@ -26,6 +26,10 @@ public:
     static InterfaceImage KT_stretchableImageNamed(
         const QString &lightName, const QString &darkName, int leftCapWidth, int topCapHeight);
 
+protected:
+    /// Any picture of the override bundle wins over the library's, and a device's variant over a denser one.
+    QImage loadImage(const QString &name) const override;
+
 private:
     std::shared_ptr<Bundle> m_bundle;
 };

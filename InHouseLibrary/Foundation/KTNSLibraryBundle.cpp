@@ -122,24 +122,38 @@ QImage KTNSLibraryBundle::imageNamed(const QString &name) {
         return {};
     if (const auto known = m_imageCache.constFind(name); known != m_imageCache.constEnd())
         return *known;
+    const QImage image = loadImage(name);
+    if (image.isNull())
+        systemLog("KT: Image named %@ not found in bundle.", name);
+    else
+        m_imageCache.insert(name, image);
+    return image;
+}
+
+QImage KTNSLibraryBundle::loadImage(const QString &name) const {
+    return densestImage(name, deviceVariants(),
+        [this](const QString &resource, const QString &type) { return dataForResource(resource, type); });
+}
+
+QStringList KTNSLibraryBundle::deviceVariants() {
+    return deviceIdiom() == DeviceIdiom::Pad ? QStringList{QStringLiteral("~iPad"), QString()}
+                                             : QStringList{QString()};
+}
+
+QImage KTNSLibraryBundle::densestImage(
+    const QString &name, const QStringList &variants, const Lookup &lookup) {
     const QFileInfo parts(name);
-    const QString stem = parts.completeBaseName();
     for (int scale = densestScreen; scale >= 1; --scale) {
         const QString suffix = scale == 1 ? QString() : QStringLiteral("@%1x").arg(scale);
-        MappedFile data;
-        if (deviceIdiom() == DeviceIdiom::Pad)
-            data = dataForResource(stem + QStringLiteral("~iPad") + suffix, parts.suffix());
-        if (data.isEmpty())
-            data = dataForResource(stem + suffix, parts.suffix());
-        if (data.isEmpty())
-            continue;
-        QImage image = QImage::fromData(data.view());
-        if (image.isNull())
-            break;
-        image.setDevicePixelRatio(scale);
-        return *m_imageCache.insert(name, image);
+        for (const QString &variant : variants) {
+            const MappedFile data = lookup(parts.completeBaseName() + variant + suffix, parts.suffix());
+            if (data.isEmpty())
+                continue;
+            QImage image = QImage::fromData(data.view());
+            image.setDevicePixelRatio(scale);
+            return image;
+        }
     }
-    systemLog("KT: Image named %@ not found in bundle.", name);
     return {};
 }
 

@@ -36,7 +36,7 @@ public:
     }
     /// Of the variants for this device and for denser screens, the best. Null when there is none. Main
     /// thread.
-    virtual QImage imageNamed(const QString &name);
+    QImage imageNamed(const QString &name);
     void clearImageCache() { m_imageCache.clear(); }
 
     /// The one bundle of a registered class; null, with a line in the system log, for an unknown one.
@@ -47,6 +47,16 @@ public:
     static QString shortToLongLocalizationCode(const QString &code);
     static QString longToShortLocalizationCode(const QString &name);
     static QString otherLocalizationCode(const QString &code);
+
+protected:
+    /// Finds a resource by name and type.
+    using Lookup = std::function<MappedFile(const QString &name, const QString &type)>;
+    /// Past the cache.
+    virtual QImage loadImage(const QString &name) const;
+    /// What stands behind a picture's name in its variants for this device, the best first.
+    static QStringList deviceVariants();
+    /// Of the variants for denser screens, the best.
+    static QImage densestImage(const QString &name, const QStringList &variants, const Lookup &lookup);
 
 private:
     QString classNameForResource(const QString &name, const QString &type, const QString &localization) const;

@@ -103,6 +103,8 @@ public:
     }
     void errorWithError(const Error &error);
 
+    /// Serial; destinations are called on it.
+    std::shared_ptr<DispatchQueue> loggingQueue() const { return m_loggingQueue; }
     void addDestination(const std::shared_ptr<KTNSLoggerDestination> &destination);
     void removeDestination(const std::shared_ptr<KTNSLoggerDestination> &destination);
     /// Waits for the queue; not to be called by a destination.

@@ -147,6 +147,7 @@ qint64 KTNSRecentItemList::addOrUpdate(const QVariant &item, qint64 index, std::
     }
     if (date && *date != entry->date) {
         entry->date = *date;
+        m_nextItemExpirationDate.reset(); // It may be too old already.
         m_needsSave = true;
         moves |= m_sortOrder == DecreasingDate || m_sortOrder == IncreasingDate;
     }
@@ -171,9 +172,9 @@ qint64 KTNSRecentItemList::insertEntry(const Entry &entry) {
     };
     const qint64 place =
         std::lower_bound(m_entries.cbegin(), m_entries.cend(), entry, before) - m_entries.cbegin();
-    m_needsSave = true;
     if (m_countLimit >= 1 && place >= m_countLimit)
         return NotFound;
+    m_needsSave = true;
     m_entries.insert(place, entry);
     m_totalWeight += entry->weight;
     setNeedsUpdateIfNeeded();

@@ -81,11 +81,10 @@ qint64 KTNSSortedArray::indexOfObjectNearestToBlock(const DistanceBlock &block) 
     const OrderingBlock ordering = [&block](const QVariant &element) { return sign(block(element)); };
     const qint64 before = indexOfObjectBeforeBlock(ordering);
     const qint64 after = indexOfObjectAfterBlock(ordering);
-    const qint64 afterBefore = before == NotFound ? 0 : before + 1;
-    if (after == NotFound)
-        return afterBefore < count() ? afterBefore : count() - 1;
     if (before == NotFound)
         return 0;
+    if (after == NotFound)
+        return count() - 1;
     if (after - before > 1)
         return before + 1;
     return std::abs(block(m_elements[before])) < std::abs(block(m_elements[after])) ? before : after;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "Platform/Kernel/KeyedArchive.h"
+#include "Platform/Kernel/Values.h"
+
 #include <QHash>
 #include <QList>
 #include <QSet>
@@ -37,6 +40,40 @@ public:
     bool operator==(const KTNSThreadSafeCollection &other) const {
         return this == &other || copy() == other.copy();
     }
+    /// The number of members, since not every kind of member has a hash.
+    size_t hash() const { return size_t(count()); }
+
+    /// Keeps the contents in an archive, as a list; a dictionary's keys and values take turns.
+    void encodeWith(ArchiveEncoder &encoder, const QString &key) const {
+        const Contents contents = copy();
+        QVariantList list;
+        for (auto entry = contents.cbegin(); entry != contents.cend(); ++entry) {
+            if constexpr (requires { entry.key(); })
+                list.append(archived(entry.key()));
+            list.append(archived(*entry));
+        }
+        encoder.encode(list, key);
+    }
+    /// Answers false, and changes nothing, when the archive holds something else.
+    bool initWith(ArchiveDecoder &decoder, const QString &key) {
+        const QVariant stored = decoder.decode(key);
+        if (!isList(stored))
+            return false;
+        const QVariantList list = stored.toList();
+        Contents contents;
+        if constexpr (requires { typename Contents::mapped_type; }) {
+            if (list.size() % 2)
+                return false;
+            for (qsizetype index = 0; index < list.size(); index += 2)
+                contents.insert(unarchived<typename Contents::key_type>(list[index]),
+                    unarchived<typename Contents::mapped_type>(list[index + 1]));
+        } else {
+            for (const QVariant &value : list)
+                contents << unarchived<typename Contents::value_type>(value);
+        }
+        replaceContents(contents);
+        return true;
+    }
 
 protected:
     template <typename Block>
@@ -56,6 +93,21 @@ protected:
     }
 
 private:
+    template <typename T>
+    static QVariant archived(const T &value) {
+        if constexpr (std::is_convertible_v<T, ObjectPointer>)
+            return variantOf(value);
+        else
+            return QVariant::fromValue(value);
+    }
+    template <typename T>
+    static T unarchived(const QVariant &value) {
+        if constexpr (std::is_convertible_v<T, ObjectPointer>)
+            return objectOf<typename T::element_type>(value);
+        else
+            return value.value<T>();
+    }
+
     mutable std::mutex m_mutex;
     Contents m_contents;
 };

@@ -1,5 +1,7 @@
 #include "Platform/Kernel/Object.h"
 
+#include "Platform/Kernel/ObjectEnd.h"
+
 #include <vector>
 
 namespace {
@@ -124,7 +126,18 @@ void notifyInitially(const Registration &registration, Object *object) {
 } // namespace
 
 Object::Object() = default;
-Object::~Object() = default;
+
+Object::~Object() {
+    auto *list = m_observations.load(std::memory_order_acquire);
+    if (!list)
+        return;
+    const auto registrations = list->current();
+    Change change;
+    for (const auto &registration : *registrations) {
+        if (registration->key == ObjectEndKey)
+            notify(*registration, this, change, {}, {});
+    }
+}
 
 QVariant Object::valueForKey(const QString &) const {
     return {};

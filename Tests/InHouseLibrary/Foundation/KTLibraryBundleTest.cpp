@@ -60,6 +60,8 @@ TEST_F(KTLibraryBundleTest, PicturesComeForTheDeviceAndTheOverrideFirst) {
     bundle->clearImageCache();
     EXPECT_EQ(colour(u"Play.png"_qs), QColor(Qt::red));
     setDeviceIdiom(DeviceIdiom::Pad);
+    bundle->clearImageCache();
+    EXPECT_EQ(colour(u"Play.png"_qs), QColor(Qt::red));
     EXPECT_TRUE(bundle->imageNamed(u"Missing.png"_qs).isNull());
     const InterfaceImage stop = KTLibraryBundle::KT_imageNamed(u"Stop.png"_qs, u"Stop~dark.png"_qs);
     EXPECT_EQ(stop.image(true).pixelColor(0, 0), QColor(Qt::black));

@@ -88,6 +88,14 @@ TEST_F(KTNSRecentItemListTest, OldEntriesGoByThemselvesButNotDuringQueries) {
     EXPECT_EQ(list->count(), 0);
 }
 
+TEST_F(KTNSRecentItemListTest, AnEntryThatIsMadeTooOldGoesAtTheNextQuery) {
+    list->setItemExpirationTime(60);
+    list->addItem(u"a"_qs);
+    list->sortedItems();
+    list->setDate(Date::now().addingSeconds(-61), 0);
+    EXPECT_TRUE(list->sortedItems().isEmpty());
+}
+
 TEST_F(KTNSRecentItemListTest, RefusesListsThatDontMatch) {
     list->addItem(u"kept"_qs);
     const QList<qint64> weights{1};

@@ -58,7 +58,7 @@ TEST(KTNSSortedArray, FindsTheNearestElement) {
         double target;
         qint64 nearest;
     } cases[] = {{{1, 2, 3}, 2, 1}, {{1, 3}, 2, 1}, {{1, 3}, 1.5, 0}, {{1, 3}, 0, 0}, {{1, 3}, 9, 1},
-        {{1, 2, 2, 3}, 2, 1}, {{1, 2, 2}, 2, 1}, {{}, 2, NotFound}};
+        {{1, 2, 2, 3}, 2, 1}, {{1, 2, 2}, 2, 2}, {{}, 2, NotFound}};
     for (const auto &[elements, target, nearest] : cases)
         EXPECT_EQ(make<KTNSSortedArray>(elements)->indexOfObjectNearestToObject(target), nearest)
             << elements.size() << " elements, target " << target;

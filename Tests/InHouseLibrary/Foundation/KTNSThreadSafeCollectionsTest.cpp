@@ -41,6 +41,38 @@ TEST(KTNSThreadSafeCollections, CopiesAreIndependentAndAccessOutsideIsHarmless) 
 }
 
 namespace {
+/// One archived field.
+class Field : public ArchiveEncoder, public ArchiveDecoder {
+public:
+    QVariant value;
+    void encode(const QVariant &encoded, const QString &) override { value = encoded; }
+    bool contains(const QString &) const override { return value.isValid(); }
+    QVariant decode(const QString &) override { return value; }
+    void fail(const Error &) override {}
+};
+
+template <typename Collection>
+void expectSameFromArchive(const Collection &collection) {
+    Field field;
+    collection.encodeWith(field, u"field"_qs);
+    Collection read;
+    ASSERT_TRUE(read.initWith(field, u"field"_qs));
+    EXPECT_TRUE(read == collection);
+    EXPECT_EQ(read.hash(), collection.hash());
+    field.value = u"text"_qs;
+    EXPECT_FALSE(read.initWith(field, u"field"_qs));
+    EXPECT_EQ(read.count(), collection.count());
+}
+} // namespace
+
+TEST(KTNSThreadSafeCollections, ComeBackFromArchives) {
+    const auto object = make<Object>();
+    expectSameFromArchive(KTNSThreadSafeMutableArray<ObjectPointer>({object, object}));
+    expectSameFromArchive(KTNSThreadSafeMutableSet<QString>({u"a"_qs, u"b"_qs}));
+    expectSameFromArchive(KTNSThreadSafeMutableDictionary<QString, Date>({{u"a"_qs, Date::now()}}));
+}
+
+namespace {
 /// Calls its collection when it ends.
 struct Member {
     KTNSThreadSafeMutableDictionary<int, std::shared_ptr<Member>> *map;
