@@ -262,7 +262,10 @@ void QLArchive::addHeader(const std::shared_ptr<QLCDHeader> &header, const QLCDT
     m_useZip64Extensions |= header->useZip64Extensions() || trailer.useZip64Extensions();
 }
 
-QString QLArchive::pathInFolder(const QString &folder, const QString &entryName) {
+QString QLArchive::pathInFolder(const QString &folder, const QString &entryName, bool isFolder) {
+    // The system would end the path at a null character, be it in the middle of a name.
+    if (entryName.contains(QChar::Null))
+        return {};
     QStringList parts;
     for (const QString &part : entryName.split(QLatin1Char('/'), Qt::SkipEmptyParts)) {
         if (part == QLatin1String(".."))
@@ -273,6 +276,8 @@ QString QLArchive::pathInFolder(const QString &folder, const QString &entryName)
         else if (part != QLatin1String("."))
             parts.append(part);
     }
+    if (parts.isEmpty() && !isFolder)
+        return {};
     QString path = folder;
     for (qsizetype index = 0; index < parts.size(); ++index) {
         if (index > 0 && ql_isSymLinkAtPath(path))
@@ -286,5 +291,7 @@ QString QLArchive::entryNameForPath(const QString &path, const QString &base) {
     if (base.isEmpty())
         return path;
     const QString start = base.endsWith(QLatin1Char('/')) ? base : base + QLatin1Char('/');
-    return path.startsWith(start) ? path.mid(start.size()) : path;
+    return path.startsWith(start)             ? path.mid(start.size())
+           : path + QLatin1Char('/') == start ? QString()
+                                              : path;
 }

@@ -93,10 +93,11 @@ protected:
         const std::shared_ptr<QLCDHeader> &header, quint64 offset, QLCDTrailer &trailer) const;
     void addHeader(const std::shared_ptr<QLCDHeader> &header, const QLCDTrailer &trailer);
     /// Where an entry of this name belongs in the folder. Null when the name leads out of it, be it through a
-    /// link that was extracted before.
-    static QString pathInFolder(const QString &folder, const QString &entryName);
+    /// link that was extracted before. The folder itself is the place for another folder only.
+    static QString pathInFolder(const QString &folder, const QString &entryName, bool isFolder);
 
-    /// The name of a source below the base folder; the whole path of one that isn't.
+    /// The name of a source below the base folder; the whole path of one that isn't. Empty for the base
+    /// itself.
     static QString entryNameForPath(const QString &path, const QString &base);
     /// Calls for a folder, by an empty path, and for everything below it until one fails.
     static ZipArchive::Result forEachItem(

@@ -76,8 +76,12 @@ ZipArchive::Result QLDataArchive::inflateInFolder(const QString &folder, const Q
         return ZipArchive::Failed;
 
     const QString expansionFolder = uniqueExpansionDirectoryIn(folder);
+    const auto placeOf = [&](const QVariantMap &record) {
+        const QVariant type = record[fileAttributes].toMap()[FileAttribute::type];
+        return pathInFolder(expansionFolder, record[path].toString(), type == FileAttribute::typeDirectory);
+    };
     const auto write = [&](const QVariantMap &record) {
-        const QString target = pathInFolder(expansionFolder, record[path].toString());
+        const QString target = placeOf(record);
         const QVariant type = record[fileAttributes].toMap()[FileAttribute::type];
         if (target.isNull() || !ql_createFolderOfPath(target))
             return false;
@@ -98,8 +102,8 @@ ZipArchive::Result QLDataArchive::inflateInFolder(const QString &folder, const Q
         QVariantMap attributes = (*record)[fileAttributes].toMap();
         if (attributes[FileAttribute::permissions].toUInt() == 0)
             attributes.remove(FileAttribute::permissions);
-        const QString target = pathInFolder(expansionFolder, (*record)[path].toString());
-        if (!target.isNull())
+        const QString target = placeOf(*record);
+        if (!target.isNull() && target != expansionFolder)
             manager.setAttributes(attributes, target);
     }
     return cleanUpExpansionDirectory(expansionFolder) ? ZipArchive::Done : ZipArchive::Failed;
@@ -126,6 +130,8 @@ ZipArchive::Result QLDataArchive::deflateFileRelativeToPath(const QString &path,
     const QVariantMap attributes = manager.attributesOfItem(path);
     const QVariant type = attributes[FileAttribute::type];
     const QString name = entryNameForPath(path, base);
+    if (name.isEmpty())
+        return ZipArchive::Failed;
     if (type != FileAttribute::typeDirectory && type != FileAttribute::typeSymbolicLink) {
         const QByteArray contents = manager.contentsOfFile(path);
         return contents.isNull() ? ZipArchive::Failed : deflateData(contents, name, attributes);

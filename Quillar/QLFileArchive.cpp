@@ -1,5 +1,6 @@
 #include "Quillar/QLFileArchive.h"
 
+#include "Platform/Kernel/Bundle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/Format.h"
@@ -59,9 +60,11 @@ std::shared_ptr<QLFileArchive> QLFileArchive::process(const QVariant &pathOrPath
     const QString folder = Paths::deletingLastPathComponent(first);
     const bool unzips = paths.size() == 1 && validArchiveAtPath(first);
     const QString archivePath =
-        unzips              ? first
-        : paths.size() == 1 ? uniquify(Paths::deletingPathExtension(first) + QStringLiteral(".zip"))
-                            : uniquify(Paths::appendingPathComponent(folder, QStringLiteral("Archive.zip")));
+        unzips ? first
+        : paths.size() == 1
+            ? uniquify(Paths::deletingPathExtension(first) + QStringLiteral(".zip"))
+            : uniquify(Paths::appendingPathComponent(folder,
+                  Bundle::mainBundle()->localizedString(QStringLiteral("Archive")) + QStringLiteral(".zip")));
 
     const auto archive = archiveWithArchivePath(archivePath);
     if (!archive)

@@ -31,7 +31,7 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
     const QString damaged = QStringLiteral("Compressed stream error: %@");
     const bool isDeflated = methodOf(header, encryption) == QLEntryHeader::Deflated;
     // An empty entry may have no stream at all.
-    const bool hasData = header.compressedSize() > 0 || header.uncompressedSize() > 0;
+    const bool hasStream = isDeflated && header.compressedSize() > 0;
     QLInflater inflater;
     quint64 written = 0;
     quint32 crc = 0;
@@ -66,9 +66,9 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
         work.didEndChunk(error);
     }
     work.didEndData(error);
-    if (result != ZipArchive::Done || !hasData)
+    if (result != ZipArchive::Done)
         return result;
-    if ((isDeflated && !inflater.hasEnded()) || written != header.uncompressedSize() ||
+    if ((hasStream && !inflater.hasEnded()) || written != header.uncompressedSize() ||
         (encryption && !encryption->isComplete()))
         return failed(format(damaged, path));
     if (crc != header.crc() && !(encryption && encryption->discardsCRC()))
@@ -167,13 +167,19 @@ ZipArchive::Result QLFileArchive::inflateFile(const std::shared_ptr<ZipEntry> &f
 ZipArchive::Result QLFileArchive::inflateFileToDirectory(
     const std::shared_ptr<ZipEntry> &file, const QString &folder) {
     const auto header = std::dynamic_pointer_cast<QLCDHeader>(file);
-    return header ? extract(header, pathInFolder(folder, header->filename()), generalPassword(), {},
-                        Place::Folder)
-                  : Failed;
+    if (!header)
+        return Failed;
+    const QString path = pathInFolder(folder, header->filename(), header->standsForFolder());
+    // The folder itself keeps its attributes.
+    if (path == folder)
+        return FileManager::defaultManager().createFolder(folder, true) ? Done : Failed;
+    return extract(header, path, generalPassword(), {}, Place::Folder);
 }
 
 ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool, const Handler &handler) {
     const QString expansionFolder = Paths::appendingPathComponent(folder, QStringLiteral(".unzip"));
+    if (ql_isSymLinkAtPath(expansionFolder))
+        FileManager::defaultManager().removeItem(expansionFolder);
     quint64 total = 0;
     for (const auto &header : centralDirectory())
         total += header->compressedSize();
@@ -181,27 +187,36 @@ ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool
     quint64 finished = 0;
     Error error;
     bool stop = false;
-    const auto entryHandler = [&](quint64 done, quint64, bool isFinished, bool &stop,
+    const auto entryHandler = [&](quint64 done, quint64, bool isFinished, bool &entryStop,
                                   const Error &entryError) {
         if (handler)
             handler(finished + done, total, false, stop, {});
+        entryStop = stop;
         if (isFinished) {
             finished += done;
             error = entryError;
         }
     };
+    const auto placeOf = [&](const QLCDHeader &header) {
+        return pathInFolder(expansionFolder, header.filename(), header.standsForFolder());
+    };
     Result result = Done;
     for (const auto &header : centralDirectory()) {
-        result = extract(header, pathInFolder(expansionFolder, header->filename()), generalPassword(),
-            entryHandler, Place::ExpansionFolder);
+        // A small entry is done before it can be stopped.
+        if (stop) {
+            didCancel();
+            result = Cancelled;
+            break;
+        }
+        result = extract(header, placeOf(*header), generalPassword(), entryHandler, Place::ExpansionFolder);
         if (result != Done)
             break;
     }
     if (result == Done) {
         // Folders have changed since; and what lies in a closed one comes before it.
         for (auto header = centralDirectory().rbegin(); header != centralDirectory().rend(); ++header) {
-            const QString path = pathInFolder(expansionFolder, (*header)->filename());
-            if (!path.isNull())
+            const QString path = placeOf(**header);
+            if (!path.isNull() && path != expansionFolder)
                 setAttributes(**header, path);
         }
     }

@@ -15,6 +15,10 @@ TEST_F(QLDataArchiveTest, GoesToDiskAndBack) {
     write("a.zip", made->data());
     run("7z", {"t", "a.zip"});
 
+    const auto contents = make<QLDataArchive>();
+    ASSERT_EQ(contents->deflateDirectoryRelativeToPath(path("memo"), path("memo"), false), Result::Done);
+    EXPECT_EQ(contents->centralDirectory().size(), 3u);
+
     const auto onDisk = open("a.zip");
     ASSERT_TRUE(onDisk);
     EXPECT_TRUE(entry(onDisk, "memo/sub/")->isDirectory());
@@ -27,6 +31,16 @@ TEST_F(QLDataArchiveTest, GoesToDiskAndBack) {
     run("diff", {"-r", "--no-dereference", "memo", "target/memo 2"});
     EXPECT_EQ(read("target/bare.txt"), "bare");
     EXPECT_EQ(inMemory->inflatedFiles().size(), 5);
+}
+
+TEST_F(QLDataArchiveTest, ALinkCannotTakeThePlaceOfTheFolder) {
+    const auto made = make<QLDataArchive>();
+    made->deflateData("../outside", ".", {{FileAttribute::type, FileAttribute::typeSymbolicLink}});
+    made->deflateData("x", "file");
+    QDir(m_folder.path()).mkpath("outside");
+    QDir(m_folder.path()).mkpath("target");
+    EXPECT_EQ(made->inflateInFolder(path("target"), {}, false), Result::Failed);
+    EXPECT_FALSE(QFile::exists(path("outside/file")));
 }
 
 TEST_F(QLDataArchiveTest, ADamagedEntryFailsAll) {

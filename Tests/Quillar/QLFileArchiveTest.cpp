@@ -188,6 +188,8 @@ cases = {
     'mode': [link('out', '../../outside'), ('out/', '')],
     'absolute': [('/etc/../absolute', 'x')],
     'inside': [('a/../inside', 'x')],
+    'self': [link('.', '../../outside'), ('file', 'x')],
+    'dot': [('./', ''), ('file', 'x')],
 }
 for name, entries in cases.items():
     with zipfile.ZipFile(name + '.zip', 'w') as z:
@@ -195,9 +197,12 @@ for name, entries in cases.items():
             z.writestr(entry, text))"});
     const QList<std::pair<QString, Result>> cases = {{"up", Result::Failed}, {"deep", Result::Failed},
         {"folderlink", Result::Failed}, {"filelink", Result::Done}, {"mode", Result::Done},
-        {"absolute", Result::Done}, {"inside", Result::Done}};
+        {"absolute", Result::Done}, {"inside", Result::Done}, {"self", Result::Failed},
+        {"dot", Result::Done}};
     for (const auto &[name, result] : cases) {
         QDir(m_folder.path()).mkpath("target/" + name);
+        // Left by somebody where the work is done.
+        ASSERT_TRUE(QFile::link("../../outside", path("target/" + name + "/.unzip")));
         EXPECT_EQ(open(name + ".zip")->inflateToDirectory(path("target/" + name), false), result)
             << name.toStdString();
         const auto archive = open(name + ".zip");
@@ -216,6 +221,14 @@ TEST_F(QLFileArchiveTest, AShorterEntryReplacesALongerFile) {
     write("target", sampleText(5000));
     EXPECT_EQ(archive->inflateFile(entry(archive, "a.txt"), path("target")), Result::Done);
     EXPECT_EQ(read("target"), sampleText(2));
+}
+
+TEST_F(QLFileArchiveTest, StopsBetweenSmallEntries) {
+    int calls = 0;
+    const auto stopping = [&](quint64, quint64, bool, bool &stop, const Error &) { stop |= calls++ == 0; };
+    EXPECT_EQ(
+        makeSmallArchive("a.zip")->inflateToDirectory(path("target"), false, stopping), Result::Cancelled);
+    EXPECT_FALSE(QFile::exists(path("target/b.txt")));
 }
 
 TEST_F(QLFileArchiveTest, SaysWhyAnEntryCannotBeRead) {
@@ -252,6 +265,9 @@ TEST_F(QLFileArchiveTest, NoTruncationPassesForTheWhole) {
         for (quint64 shorter = 0; shorter < size; ++shorter) {
             QByteArray damaged = whole;
             damaged.replace(directory + 20, 4, ql_dataWithLittleInt32(shorter));
+            // Nor does nothing for an empty file.
+            if (shorter == 0)
+                damaged.replace(directory + 24, 4, QByteArray(4, '\0'));
             write("damaged.zip", damaged);
             const auto archive = open("damaged.zip", "geheim");
             ASSERT_NE(archive->inflateFile(archive->centralDirectory().front(), path("x")), Result::Done)
