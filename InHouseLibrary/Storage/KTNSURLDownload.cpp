@@ -1,0 +1,306 @@
+#include "InHouseLibrary/Storage/KTNSURLDownload.h"
+
+#include "InHouseLibrary/Foundation/KTNSNetworkReachability.h"
+#include "InHouseLibrary/Foundation/KTUINetworkActivityManager.h"
+#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/SystemLog.h"
+
+namespace {
+constexpr double longestWaitOfMainThread = 5;
+
+const QByteArray probeBody =
+    R"(<?xml version="1.0" encoding="utf-8" ?><D:propfind xmlns:D="DAV:"><D:prop><D:getlastmodified/>)"
+    R"(<D:creationdate/><D:getcontentlength/><D:resourcetype/></D:prop></D:propfind>)";
+} // namespace
+
+void KTNSURLDownload::init(const HttpRequest &request, const Url &bodyContentURL,
+    const QString &sessionIdentifier, const Delegate &delegate, const KTNSProgress::Pointer &progress) {
+    m_request = request;
+    m_bodyContentURL = bodyContentURL;
+    m_sessionIdentifier = sessionIdentifier;
+    m_delegate = delegate;
+    m_progress = progress ? progress : KTNSProgress::progress();
+    m_progress->setCancelable(true);
+    m_progress->setProgressProcessorDelegate(sharedFrom(this));
+}
+
+KTNSURLDownload::~KTNSURLDownload() {
+    if (!m_progress)
+        return;
+    m_progress->setProgressProcessorDelegate(nullptr);
+    m_progress->progressFinished();
+}
+
+const std::shared_ptr<KTNSLogger> &KTNSURLDownload::logger() {
+    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSURLDownload"));
+    return logger;
+}
+
+const DatePattern &KTNSURLDownload::headerDateFormatter() {
+    static const DatePattern formatter(QStringLiteral("EEE,' 'dd' 'MMM' 'yyyy' 'HH:mm:ss' 'zzz"),
+        QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    return formatter;
+}
+
+bool KTNSURLDownload::claimStart() {
+    const std::lock_guard lock(monitor());
+    if (!std::exchange(m_started, true))
+        return true;
+    systemLog("KTLibrary: KTNSURLDonwload: download already in progress");
+    return false;
+}
+
+QByteArray KTNSURLDownload::getSynchronousData() {
+    if (!claimStart())
+        return {};
+    setupAndStartDownload();
+    m_progress->waitForFinishWithTimeout();
+    const QByteArray result = data();
+    return result.isNull() ? QByteArray("") : result;
+}
+
+QByteArray KTNSURLDownload::getSynchronousDataForRequest(
+    const HttpRequest &request, const KTNSProgress::Pointer &progress) {
+    return make<KTNSURLDownload>(request, Url(), QString(), nullptr, progress)->getSynchronousData();
+}
+
+void KTNSURLDownload::getDataWithHandler(std::function<void(const QByteArray &, const Error &)> handler) {
+    if (!claimStart())
+        return;
+    m_progress->addProgressListeningBlock(
+        [self = sharedFrom(this), handler = std::move(handler)](const KTNSProgress::Pointer &progress) {
+            if (const Error error = progress->error())
+                handler({}, error);
+            else
+                handler(self->data(), {});
+        });
+    setupAndStartDownload();
+}
+
+void KTNSURLDownload::startDownloadToDestination(
+    const Url &destination, qint64 overwriteMode, bool synchronous) {
+    if (!claimStart())
+        return;
+    FileManager &files = FileManager::defaultManager();
+    {
+        const std::lock_guard lock(monitor());
+        m_destinationURL = destination;
+        const QVariant date =
+            files.attributesOfItem(destination.path()).value(FileAttribute::modificationDate);
+        if (overwriteMode == IfModified && date.isValid()) {
+            // The names of that time zone differ; HTTP knows this one.
+            const QString text = headerDateFormatter()
+                                     .text(date.value<Date>())
+                                     .replace(QStringLiteral("UTC"), QStringLiteral("GMT"));
+            m_request.headers.set(QStringLiteral("If-Modified-Since"), text);
+        }
+    }
+    if (overwriteMode == KeepExisting && files.fileExists(destination.path())) {
+        m_progress->setProgressFinishedWithError();
+        return;
+    }
+    setupAndStartDownload();
+    if (synchronous)
+        m_progress->waitForFinishWithTimeout();
+}
+
+void KTNSURLDownload::cancel() {
+    logger()->info("Canceling connection");
+    std::shared_ptr<HttpTransfer> task;
+    {
+        const std::lock_guard lock(monitor());
+        m_cancelled = true;
+        task = m_sessionTask;
+    }
+    if (task)
+        task->cancel();
+    if (!m_progress->isCanceled())
+        m_progress->cancel();
+}
+
+bool KTNSURLDownload::prepareBodyFile(QString *path) {
+    if (!m_bodyContentURL)
+        return true;
+    if (!KT_isUbiquitous(m_bodyContentURL)) {
+        *path = m_bodyContentURL.path();
+        return true;
+    }
+    // The cloud may take the file away while it is sent.
+    const Url copy = KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(m_bodyContentURL);
+    if (!copy)
+        return false;
+    *path = copy.path();
+    m_progress->addProgressListeningBlock(
+        [copy](const KTNSProgress::Pointer &) { FileManager::defaultManager().removeItem(copy.path()); });
+    return true;
+}
+
+void KTNSURLDownload::run(const HttpTransferOptions &options, const HttpTransfer::Handlers &handlers) {
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_cancelled && !m_progress->isCanceled()) {
+            m_sessionTask = HttpTransfer::start(options, handlers);
+            return;
+        }
+    }
+    handlers.finished(Error::url(UrlError::Cancelled), {});
+}
+
+bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
+    HttpTransferOptions options = {.request = request, .highestWantedStatus = 999, .logsIn = false};
+    options.request.method = QStringLiteral("PROPFIND");
+    options.request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
+    options.request.headers.set(QStringLiteral("Depth"), QStringLiteral("0"));
+    options.request.headers.set(
+        QStringLiteral("Content-Type"), QStringLiteral("application/xml; charset=\"utf-8\""));
+    options.request.body = probeBody;
+
+    struct Answer {
+        Semaphore arrived;
+        int status = 0;
+        bool failed = false;
+    };
+    const auto answer = std::make_shared<Answer>();
+    run(options, {
+                     .response = [answer](const HttpResponse &response) { answer->status = response.status; },
+                     .finished =
+                         [answer](const Error &error, const QByteArray &) {
+                             answer->failed = static_cast<bool>(error);
+                             answer->arrived.signal();
+                         },
+                 });
+    answer->arrived.wait();
+    const int status = answer->status;
+    return !answer->failed && (status < 400 || status == 401 || status == 403 || status == 404);
+}
+
+void KTNSURLDownload::setupAndStartDownload() {
+    const auto self = sharedFrom(this);
+    HttpTransferOptions options;
+    if (!prepareBodyFile(&options.bodyFile)) {
+        didComplete(Error(KTNSURLDownloadErrorDomain, 30, QStringLiteral("Error creating URL task")));
+        return;
+    }
+    if (m_sessionIdentifier.isEmpty())
+        m_progress->setBackgroundTask(true);
+
+    HttpRequest request = this->request();
+    if (MainLoop::shared().isMainThread() &&
+        (request.timeoutSeconds <= 0 || request.timeoutSeconds > longestWaitOfMainThread))
+        request.timeoutSeconds = longestWaitOfMainThread;
+    if (!options.bodyFile.isEmpty() && serverUnderstandsContinue(request))
+        request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
+    {
+        const std::lock_guard lock(monitor());
+        m_request = request;
+        options.destinationFile = m_destinationURL.path();
+        options.trustedHosts = m_trustedHosts;
+        options.clientCertificates = m_clientCredentials;
+    }
+    options.request = request;
+    options.highestWantedStatus = m_accept400Responses ? 499 : 399;
+
+    const QString address = KT_absoluteStringWithoutCredentials(request.url);
+    logger()->info("-------- Starting session task to %@ (method %@, timeout %d, cache %d) --------", address,
+        request.method, static_cast<int>(request.timeoutSeconds), static_cast<int>(request.cachePolicy));
+    if (m_showNetworkActivity)
+        KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStart(self);
+    m_progress->addProgressListeningBlock(
+        [address, weak = std::weak_ptr(self)](const KTNSProgress::Pointer &) {
+            const auto transfer = weak.lock();
+            if (transfer && transfer->m_showNetworkActivity)
+                KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStop(transfer);
+            logger()->info("-------- Finished session task %@ --------", address);
+        });
+    if (const auto delegate = m_delegate.lock())
+        delegate->URLDownloadDidBegin(self);
+    run(options, {
+                     .response = [self](const HttpResponse &response) { self->didReceiveResponse(response); },
+                     .progress = [self](const HttpTransfer::Counts &counts) { self->didProgress(counts); },
+                     .finished =
+                         [self](const Error &error, const QByteArray &data) {
+                             {
+                                 const std::lock_guard lock(self->monitor());
+                                 if (!self->m_error && self->m_destinationURL.isNull())
+                                     self->m_data = data;
+                             }
+                             // An unwanted answer was reported when it came.
+                             const bool wasRefused = self->error().domain() == KTNSURLDownloadErrorDomain;
+                             self->didComplete(wasRefused ? Error::url(UrlError::Cancelled) : error);
+                         },
+                 });
+}
+
+void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
+    {
+        const std::lock_guard lock(monitor());
+        m_response = response;
+    }
+    if (const auto delegate = m_delegate.lock())
+        delegate->URLDownloadDidReceiveResponse(sharedFrom(this), response);
+    logger()->debug("Received response %d", response.status);
+    if (response.status < (m_accept400Responses ? 500 : 400))
+        return;
+    cancel();
+    didComplete(Error(KTNSURLDownloadErrorDomain, 1,
+        format("%@ (%ld)", localizedTextForHttpStatus(response.status), static_cast<long>(response.status))));
+}
+
+void KTNSURLDownload::didProgress(const HttpTransfer::Counts &counts) {
+    const HttpResponse answer = response();
+    const qint64 expected = answer ? answer.expectedContentLength : 0;
+    const qint64 total = std::max<qint64>(1, counts.toSend + expected);
+    if (m_progress->maxProgress() != static_cast<float>(total))
+        m_progress->setMaxProgress(static_cast<float>(total));
+    m_progress->setCurrentProgress(static_cast<float>(counts.sent + counts.received));
+    if (!answer)
+        logger()->debug("Sending body %.2f%% (%ld B)",
+            100.0 * static_cast<double>(counts.sent) /
+                static_cast<double>(std::max<qint64>(1, counts.toSend)),
+            counts.sent);
+    else if (expected > 0)
+        logger()->debug("Received data %.2f%%",
+            100.0 * static_cast<double>(counts.received) / static_cast<double>(expected));
+    else
+        logger()->debug("Received data %.2f", static_cast<double>(counts.received));
+}
+
+void KTNSURLDownload::didComplete(const Error &error) {
+    const auto delegate = m_delegate.lock();
+    const HttpRequest request = this->request();
+    if (error) {
+        if (logger()->loggingMessagesForLevel(KTNSLogLevel::error)) {
+            const QString host = request.url.host();
+            logger()->error("Error connecting to %@ : %@", KT_absoluteStringWithoutCredentials(request.url),
+                error.localizedDescription());
+            logger()->error("Reachability of %@: %@", host,
+                KTNSNetworkReachability::reachabilityWithHostName(host)->currentReachabilityDescription());
+        }
+        const bool isFirst = !m_progress->isStopped();
+        {
+            const std::lock_guard lock(monitor());
+            if (m_deletesFileUponFailure)
+                m_data.clear();
+            if (isFirst)
+                m_error = error;
+        }
+        if (isFirst)
+            m_progress->setProgressFailedWithError(error);
+        if (delegate)
+            delegate->URLDownloadDidFailWithError(sharedFrom(this), error);
+        return;
+    }
+    const HttpResponse answer = response();
+    logger()->debug("Finished loading (response: %d)", answer.status);
+    const Url destination = destinationURL();
+    const auto modified = headerDateFormatter().date(answer.headers.value(QStringLiteral("Last-Modified")));
+    if (destination && modified)
+        FileManager::defaultManager().setAttributes(
+            {{FileAttribute::modificationDate, QVariant::fromValue(*modified)}}, destination.path());
+    m_progress->setProgressFinishedWithError();
+    if (delegate)
+        delegate->URLDownloadDidFinish(sharedFrom(this));
+}

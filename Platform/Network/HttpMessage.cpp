@@ -1,0 +1,87 @@
+#include "Platform/Network/HttpMessage.h"
+
+QString HttpHeaders::value(const QString &name) const {
+    const auto found = m_fields.find(name);
+    return found == m_fields.end() ? QString() : found->second;
+}
+
+void HttpHeaders::set(const QString &name, const QString &value) {
+    remove(name);
+    m_fields.emplace(name, value);
+}
+
+void HttpHeaders::append(const QString &name, const QString &value) {
+    const auto [field, isNew] = m_fields.emplace(name, value);
+    if (!isNew)
+        field->second += QStringLiteral(", ") + value;
+}
+
+QVariantMap HttpHeaders::toMap() const {
+    QVariantMap map;
+    for (const auto &[name, value] : m_fields)
+        map.insert(name, value);
+    return map;
+}
+
+QString localizedTextForHttpStatus(int status) {
+    static const std::map<int, const char *> texts = {
+        {100, "continue"},
+        {101, "switching protocols"},
+        {200, "no error"},
+        {201, "created"},
+        {202, "accepted"},
+        {203, "non-authoritative information"},
+        {204, "no content"},
+        {205, "reset content"},
+        {206, "partial content"},
+        {207, "multi-status"},
+        {300, "multiple choices"},
+        {301, "moved permanently"},
+        {302, "found"},
+        {303, "see other"},
+        {304, "not modified"},
+        {305, "needs proxy"},
+        {307, "temporarily redirected"},
+        {308, "permanently redirected"},
+        {400, "bad request"},
+        {401, "unauthorized"},
+        {402, "payment required"},
+        {403, "forbidden"},
+        {404, "not found"},
+        {405, "method not allowed"},
+        {406, "unacceptable"},
+        {407, "proxy authentication required"},
+        {408, "request timed out"},
+        {409, "conflict"},
+        {410, "no longer exists"},
+        {411, "length required"},
+        {412, "precondition failed"},
+        {413, "request too large"},
+        {414, "requested URL too long"},
+        {415, "unsupported media type"},
+        {416, "requested range not satisfiable"},
+        {417, "expectation failed"},
+        {423, "locked"},
+        {500, "internal server error"},
+        {501, "unimplemented"},
+        {502, "bad gateway"},
+        {503, "service unavailable"},
+        {504, "gateway timed out"},
+        {505, "unsupported version"},
+        {507, "insufficient storage"},
+    };
+    if (const auto found = texts.find(status); found != texts.end())
+        return QString::fromLatin1(found->second);
+    switch (status / 100) {
+    case 1:
+        return QStringLiteral("informational");
+    case 2:
+        return QStringLiteral("success");
+    case 3:
+        return QStringLiteral("redirected");
+    case 4:
+        return QStringLiteral("client error");
+    default:
+        return QStringLiteral("server error");
+    }
+}

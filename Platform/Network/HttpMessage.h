@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Platform/Kernel/Url.h"
+
+#include <QByteArray>
+
+#include <map>
+
+/// Header fields by name; the case of letters in names makes no difference.
+class HttpHeaders {
+public:
+    QString value(const QString &name) const;
+    bool contains(const QString &name) const { return m_fields.count(name) > 0; }
+    /// Replaces the field.
+    void set(const QString &name, const QString &value);
+    /// Adds to the field, as one that comes more than once.
+    void append(const QString &name, const QString &value);
+    void remove(const QString &name) { m_fields.erase(name); }
+    void clear() { m_fields.clear(); }
+    QVariantMap toMap() const;
+
+    auto begin() const { return m_fields.begin(); }
+    auto end() const { return m_fields.end(); }
+
+private:
+    struct Less {
+        bool operator()(const QString &a, const QString &b) const {
+            return a.compare(b, Qt::CaseInsensitive) < 0;
+        }
+    };
+    std::map<QString, QString, Less> m_fields;
+};
+
+struct HttpRequest {
+    /// How stored answers may be used. Nothing is stored, so that every request reaches the server.
+    enum class CachePolicy { UseProtocol = 0, ReloadIgnoringLocal = 1, ReturnCachedElseLoad = 2 };
+
+    Url url;
+    QString method = QStringLiteral("GET");
+    HttpHeaders headers = {};
+    QByteArray body = {};
+    /// How long nothing may arrive or leave.
+    double timeoutSeconds = 60;
+    CachePolicy cachePolicy = CachePolicy::UseProtocol;
+};
+
+struct HttpResponse {
+    Url url;
+    /// 0 when there is no response.
+    int status = 0;
+    HttpHeaders headers = {};
+    /// -1 when the server didn't tell.
+    qint64 expectedContentLength = -1;
+
+    explicit operator bool() const { return status != 0; }
+};
+
+/// What a status means, in lower case: "not found".
+QString localizedTextForHttpStatus(int status);

@@ -1,0 +1,458 @@
+#include "Platform/Network/HttpTransfer.h"
+
+#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/FileWrites.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Network/TransferThread.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <unistd.h>
+
+namespace {
+constexpr int mostRedirects = 20;
+constexpr int mostLogins = 3;
+constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
+
+int portOf(const Url &url) {
+    if (url.port() >= 0)
+        return url.port();
+    return url.scheme().compare(u"https", Qt::CaseInsensitive) == 0 ? 443 : 80;
+}
+
+bool isSameServer(const Url &a, const Url &b) {
+    return a.scheme().compare(b.scheme(), Qt::CaseInsensitive) == 0 &&
+           a.host().compare(b.host(), Qt::CaseInsensitive) == 0 && portOf(a) == portOf(b);
+}
+
+/// Without the user, the password and the fragment, which no request line carries.
+QByteArray addressOf(const Url &url) {
+    QString text = url.toString();
+    text.truncate(text.indexOf(u'#') < 0 ? text.size() : text.indexOf(u'#'));
+    if (!text.contains(u"://"))
+        return text.toUtf8();
+    const qsizetype authority = text.indexOf(u"://") + 3;
+    qsizetype end = authority;
+    while (end < text.size() && text[end] != u'/' && text[end] != u'?')
+        ++end;
+    const qsizetype at = text.lastIndexOf(u'@', end - 1);
+    if (at >= authority)
+        text.remove(authority, at + 1 - authority);
+    return text.toUtf8();
+}
+
+Error errorFor(CURLcode code, CURL *handle) {
+    const auto error = [code](UrlError::Code number) {
+        return Error::url(number).withUnderlying(
+            Error(QStringLiteral("libcurl"), code, QString::fromUtf8(curl_easy_strerror(code))));
+    };
+    switch (code) {
+    case CURLE_ABORTED_BY_CALLBACK:
+        return error(UrlError::Cancelled);
+    case CURLE_URL_MALFORMAT:
+        return error(UrlError::BadURL);
+    case CURLE_UNSUPPORTED_PROTOCOL:
+        return error(UrlError::UnsupportedURL);
+    case CURLE_COULDNT_RESOLVE_PROXY:
+    case CURLE_COULDNT_RESOLVE_HOST:
+        return error(UrlError::CannotFindHost);
+    case CURLE_COULDNT_CONNECT:
+        return error(UrlError::CannotConnectToHost);
+    case CURLE_OPERATION_TIMEDOUT:
+        return error(UrlError::TimedOut);
+    case CURLE_GOT_NOTHING:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+    case CURLE_HTTP2:
+    case CURLE_HTTP2_STREAM:
+    case CURLE_PARTIAL_FILE:
+        return error(UrlError::NetworkConnectionLost);
+    case CURLE_BAD_CONTENT_ENCODING:
+        return error(UrlError::CannotDecodeContentData);
+    case CURLE_WEIRD_SERVER_REPLY:
+        return error(UrlError::CannotParseResponse);
+    case CURLE_SSL_CERTPROBLEM:
+        return error(UrlError::ClientCertificateRejected);
+    case CURLE_PEER_FAILED_VERIFICATION: {
+        long result = 0;
+        curl_easy_getinfo(handle, CURLINFO_SSL_VERIFYRESULT, &result);
+        // The numbers are those of X.509 checks: not yet valid, and expired.
+        return error(result == 9    ? UrlError::ServerCertificateNotYetValid
+                     : result == 10 ? UrlError::ServerCertificateHasBadDate
+                                    : UrlError::ServerCertificateUntrusted);
+    }
+    case CURLE_SSL_CONNECT_ERROR:
+        return error(UrlError::SecureConnectionFailed);
+    default:
+        return error(UrlError::Unknown);
+    }
+}
+
+/// All members but those marked so belong to the transfer thread.
+class CurlTransfer final : public HttpTransfer, public std::enable_shared_from_this<CurlTransfer> {
+public:
+    CurlTransfer(const HttpTransferOptions &options, const Handlers &handlers)
+        : m_options(options)
+        , m_handlers(handlers)
+        , m_queue(DispatchQueue::serial(QStringLiteral("transfer")))
+        , m_url(options.request.url)
+        , m_method(options.request.method) {}
+
+    ~CurlTransfer() override { curl_slist_free_all(m_headerList); }
+
+    void begin() {
+        if (!TransferThread::shared().post([self = shared_from_this()] { self->open(); }))
+            end(Error::url(UrlError::Cancelled));
+    }
+
+    void cancel() override {
+        TransferThread::shared().post([self = shared_from_this()] {
+            if (self->m_ended)
+                return;
+            if (self->m_handle)
+                TransferThread::shared().remove(self->m_handle);
+            self->end(Error::url(UrlError::Cancelled));
+        });
+    }
+
+private:
+    enum class Answer { Unknown, Redirect, Challenge, Final };
+
+    void open() {
+        if (m_ended)
+            return;
+        m_toSend = m_options.request.body.size();
+        if (!m_options.bodyFile.isEmpty()) {
+            Error error;
+            if (!m_bodyFile.open(m_options.bodyFile, DiskFile::Mode::Reading, &error))
+                return end(error);
+            m_toSend = static_cast<qint64>(m_bodyFile.size());
+        }
+        m_handle = curl_easy_init();
+        send();
+    }
+
+    template <typename Value>
+    void set(CURLoption option, Value value) {
+        curl_easy_setopt(m_handle, option, value);
+    }
+
+    void send() {
+        m_answer = Answer::Unknown;
+        m_response = {};
+        curl_easy_reset(m_handle);
+        set(CURLOPT_URL, addressOf(m_url).constData());
+        set(CURLOPT_PROTOCOLS_STR, "http,https");
+        set(CURLOPT_PATH_AS_IS, 1L);
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_COOKIEFILE, "");
+        const double timeout = m_options.request.timeoutSeconds > 0 ? m_options.request.timeoutSeconds : 60;
+        const long seconds = static_cast<long>(std::ceil(std::min(timeout, 1e6)));
+        set(CURLOPT_CONNECTTIMEOUT, seconds);
+        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        set(CURLOPT_LOW_SPEED_TIME, seconds);
+        set(CURLOPT_HEADERFUNCTION, &CurlTransfer::headerArrived);
+        set(CURLOPT_HEADERDATA, this);
+        set(CURLOPT_WRITEFUNCTION, &CurlTransfer::bodyArrived);
+        set(CURLOPT_WRITEDATA, this);
+        setMethod();
+        setHeaders();
+        setTrust();
+        if (m_logins > 0) {
+            // The third time as they stand in the address: the "%" may be the password's own.
+            const bool asWritten = m_logins == mostLogins;
+            const Url &given = m_options.request.url;
+            const QString user = asWritten ? given.encodedUser() : given.user();
+            const QString password = asWritten ? given.encodedPassword() : given.password();
+            set(CURLOPT_USERNAME, user.toUtf8().constData());
+            set(CURLOPT_PASSWORD, password.toUtf8().constData());
+            set(CURLOPT_HTTPAUTH, m_loginMethod);
+        }
+        TransferThread::shared().add(
+            m_handle, [self = shared_from_this()](CURLcode result) { self->answered(result); });
+    }
+
+    void setMethod() {
+        const bool hasBody = m_toSend > 0 || !m_options.bodyFile.isEmpty();
+        if (m_method == u"HEAD") {
+            set(CURLOPT_NOBODY, 1L);
+            return;
+        }
+        if (hasBody || m_method == u"POST" || m_method == u"PUT") {
+            set(CURLOPT_UPLOAD, 1L);
+            set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(m_toSend));
+            set(CURLOPT_READFUNCTION, &CurlTransfer::bodyWanted);
+            set(CURLOPT_READDATA, this);
+            set(CURLOPT_SEEKFUNCTION, &CurlTransfer::bodyWantedFrom);
+            set(CURLOPT_SEEKDATA, this);
+            m_sent = 0;
+        }
+        set(CURLOPT_CUSTOMREQUEST, m_method.toUtf8().constData());
+    }
+
+    void setHeaders() {
+        curl_slist_free_all(m_headerList);
+        m_headerList = nullptr;
+        const bool isElsewhere = !isSameServer(m_url, m_options.request.url);
+        for (const auto &[name, value] : m_options.request.headers) {
+            const bool isLogin = name.compare(u"Authorization", Qt::CaseInsensitive) == 0;
+            if (isLogin && m_logins > 0)
+                continue;
+            if (isElsewhere && (isLogin || name.compare(u"Cookie", Qt::CaseInsensitive) == 0))
+                continue;
+            // A line break would begin another field.
+            QByteArray line =
+                (name + (value.isEmpty() ? QStringLiteral(";") : QStringLiteral(": ") + value)).toUtf8();
+            line.replace('\r', "").replace('\n', "");
+            m_headerList = curl_slist_append(m_headerList, line.constData());
+        }
+        // Only the caller knows whether the server understands it.
+        if (!m_options.request.headers.contains(QStringLiteral("Expect")))
+            m_headerList = curl_slist_append(m_headerList, "Expect:");
+        set(CURLOPT_HTTPHEADER, m_headerList);
+        if (!m_options.request.headers.contains(QStringLiteral("User-Agent")))
+            set(CURLOPT_USERAGENT, (Identity::name + u'/' + Identity::version).toUtf8().constData());
+        if (m_options.destinationFile.isEmpty() &&
+            !m_options.request.headers.contains(QStringLiteral("Accept-Encoding")))
+            set(CURLOPT_ACCEPT_ENCODING, "");
+    }
+
+    void setTrust() {
+        const QString host = m_url.host();
+        if (m_options.trustedHosts.contains(host, Qt::CaseInsensitive)) {
+            set(CURLOPT_SSL_VERIFYPEER, 0L);
+            set(CURLOPT_SSL_VERIFYHOST, 0L);
+        }
+        const auto certificate = m_options.clientCertificates.constFind(host);
+        if (certificate == m_options.clientCertificates.constEnd())
+            return;
+        curl_blob blob = {const_cast<char *>(certificate->pkcs12.constData()),
+            static_cast<size_t>(certificate->pkcs12.size()), CURL_BLOB_COPY};
+        set(CURLOPT_SSLCERTTYPE, "P12");
+        set(CURLOPT_SSLCERT_BLOB, &blob);
+        set(CURLOPT_KEYPASSWD, certificate->password.toUtf8().constData());
+    }
+
+    static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
+        auto *const self = static_cast<CurlTransfer *>(context);
+        const qint64 place = self->m_sent;
+        const size_t size = std::min(one * count, static_cast<size_t>(self->m_toSend - place));
+        if (size == 0)
+            return 0;
+        if (self->m_options.bodyFile.isEmpty()) {
+            std::memcpy(bytes, self->m_options.request.body.constData() + place, size);
+        } else if (!self->m_bodyFile.readAt(static_cast<quint64>(place), bytes, size, &self->m_error)) {
+            return CURL_READFUNC_ABORT;
+        }
+        self->m_sent += static_cast<qint64>(size);
+        self->tellProgress();
+        return size;
+    }
+
+    static int bodyWantedFrom(void *context, curl_off_t offset, int origin) {
+        auto *const self = static_cast<CurlTransfer *>(context);
+        if (origin != SEEK_SET || offset < 0 || offset > self->m_toSend)
+            return CURL_SEEKFUNC_FAIL;
+        self->m_sent = offset;
+        return CURL_SEEKFUNC_OK;
+    }
+
+    static size_t headerArrived(char *bytes, size_t one, size_t count, void *context) {
+        auto *const self = static_cast<CurlTransfer *>(context);
+        const QByteArray line = QByteArray(bytes, static_cast<qsizetype>(one * count)).trimmed();
+        if (line.startsWith("HTTP/")) {
+            self->m_response = {};
+        } else if (const qsizetype colon = line.indexOf(':'); colon > 0) {
+            const QByteArray value = line.mid(colon + 1).trimmed();
+            const QString text = QString::fromUtf8(value);
+            self->m_response.headers.append(QString::fromLatin1(line.left(colon)),
+                text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(value) : text);
+        }
+        return one * count;
+    }
+
+    static size_t bodyArrived(char *bytes, size_t one, size_t count, void *context) {
+        auto *const self = static_cast<CurlTransfer *>(context);
+        const size_t size = one * count;
+        if (self->m_answer == Answer::Unknown)
+            self->readAnswer();
+        if (self->m_answer != Answer::Final)
+            return size;
+        if (self->m_error || self->isUnwanted())
+            return CURL_WRITEFUNC_ERROR;
+        if (self->m_destination.isOpen()) {
+            if (!writeAll(self->m_destination.descriptor(), bytes, size)) {
+                self->m_error = Error::fromErrno(errno, self->m_options.destinationFile, true);
+                return CURL_WRITEFUNC_ERROR;
+            }
+        } else if (self->m_options.destinationFile.isEmpty()) {
+            self->m_data.append(bytes, static_cast<qsizetype>(size));
+        }
+        self->m_received += static_cast<qint64>(size);
+        self->tellProgress();
+        return size;
+    }
+
+    bool isUnwanted() const { return m_response.status > m_options.highestWantedStatus; }
+
+    /// Once all header fields are there.
+    void readAnswer() {
+        long status = 0, logins = 0;
+        curl_easy_getinfo(m_handle, CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(m_handle, CURLINFO_HTTPAUTH_AVAIL, &logins);
+        m_response.url = m_url;
+        m_response.status = static_cast<int>(status);
+        bool isNumber = false;
+        const qint64 length =
+            m_response.headers.value(QStringLiteral("Content-Length")).toLongLong(&isNumber);
+        m_response.expectedContentLength = isNumber && length >= 0 ? length : -1;
+
+        const bool isMoved =
+            status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+        if (isMoved && m_response.headers.contains(QStringLiteral("Location"))) {
+            m_answer = Answer::Redirect;
+        } else if (status == 401 && m_options.logsIn && (static_cast<unsigned long>(logins) & knownLogins)) {
+            m_answer = Answer::Challenge;
+            m_loginMethod = (logins & CURLAUTH_DIGEST) ? CURLAUTH_DIGEST
+                            : (logins & CURLAUTH_NTLM) ? CURLAUTH_NTLM
+                                                       : CURLAUTH_BASIC;
+        } else {
+            m_answer = Answer::Final;
+            if (!m_options.destinationFile.isEmpty() && !isUnwanted() && status != 304) {
+                m_temporaryFile =
+                    FileManager::defaultManager().createTemporaryFile(m_options.destinationFile, &m_error);
+                if (!m_temporaryFile.isEmpty())
+                    m_destination.open(m_temporaryFile, DiskFile::Mode::Writing, &m_error);
+            }
+            if (m_handlers.response)
+                m_queue->async([self = shared_from_this(), response = m_response] {
+                    self->m_handlers.response(response);
+                });
+        }
+    }
+
+    void answered(CURLcode result) {
+        // A server may refuse a body before it has come, and hang up.
+        const bool wasRefused =
+            (result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR) && statusOf() >= 400;
+        if (m_answer == Answer::Unknown && (result == CURLE_OK || wasRefused) && statusOf() > 0)
+            readAnswer();
+        if (m_error)
+            return end(m_error);
+        if (m_answer == Answer::Final && isUnwanted())
+            return end({});
+        if (result != CURLE_OK && !wasRefused)
+            return end(errorFor(result, m_handle));
+        switch (m_answer) {
+        case Answer::Unknown:
+            return end(Error::url(UrlError::CannotParseResponse));
+        case Answer::Redirect:
+            return follow();
+        case Answer::Challenge:
+            if (!isSameServer(m_url, m_options.request.url) || m_logins == mostLogins)
+                return end(Error::url(UrlError::UserAuthenticationRequired));
+            ++m_logins;
+            return send();
+        case Answer::Final:
+            return end({});
+        }
+    }
+
+    long statusOf() const {
+        long status = 0;
+        curl_easy_getinfo(m_handle, CURLINFO_RESPONSE_CODE, &status);
+        return status;
+    }
+
+    void follow() {
+        const char *text = nullptr;
+        curl_easy_getinfo(m_handle, CURLINFO_REDIRECT_URL, &text);
+        const Url next = Url::fromString(QString::fromUtf8(text));
+        if (!next)
+            return end(Error::url(UrlError::BadServerResponse));
+        if (++m_redirects > mostRedirects)
+            return end(Error::url(UrlError::HTTPTooManyRedirects));
+        const int status = m_response.status;
+        if ((status == 303 && m_method != u"HEAD") ||
+            ((status == 301 || status == 302) && m_method == u"POST")) {
+            m_method = QStringLiteral("GET");
+            m_options.request.body.clear();
+            m_options.bodyFile.clear();
+            m_toSend = 0;
+            for (const char *name : {"Content-Type", "Content-Length", "Expect"})
+                m_options.request.headers.remove(QString::fromLatin1(name));
+        }
+        m_url = next;
+        send();
+    }
+
+    void tellProgress() {
+        if (!m_handlers.progress || m_progressIsDue.exchange(true))
+            return;
+        m_queue->async([self = shared_from_this()] {
+            self->m_progressIsDue = false;
+            self->m_handlers.progress({self->m_sent, self->m_toSend, self->m_received});
+        });
+    }
+
+    void end(const Error &error) {
+        if (std::exchange(m_ended, true))
+            return;
+        if (m_handle)
+            curl_easy_cleanup(std::exchange(m_handle, nullptr));
+        m_bodyFile.close();
+        // The disk may take its time; the other transfers go on meanwhile.
+        m_queue->async([self = shared_from_this(), error] {
+            Error result = error;
+            FileManager &files = FileManager::defaultManager();
+            if (!self->m_temporaryFile.isEmpty()) {
+                if (!result)
+                    self->m_destination.sync(&result);
+                self->m_destination.close();
+                if (!result)
+                    files.replaceItem(self->m_options.destinationFile, self->m_temporaryFile, &result);
+                if (result)
+                    files.removeItem(self->m_temporaryFile);
+            }
+            const Handlers handlers = std::exchange(self->m_handlers, {});
+            if (handlers.finished)
+                handlers.finished(result, self->m_data);
+        });
+    }
+
+    HttpTransferOptions m_options;
+    // Used on the queue, where they also go.
+    Handlers m_handlers;
+    const std::shared_ptr<DispatchQueue> m_queue;
+    CURL *m_handle = nullptr;
+    curl_slist *m_headerList = nullptr;
+    Url m_url;
+    QString m_method;
+    DiskFile m_bodyFile;
+    // Read on the queue too.
+    std::atomic<qint64> m_sent = 0, m_toSend = 0, m_received = 0;
+    std::atomic<bool> m_progressIsDue = false;
+    HttpResponse m_response;
+    Answer m_answer = Answer::Unknown;
+    int m_redirects = 0;
+    int m_logins = 0;
+    unsigned long m_loginMethod = 0;
+    Error m_error;
+    bool m_ended = false;
+    // Handed to the queue at the end.
+    QString m_temporaryFile;
+    DiskFile m_destination;
+    QByteArray m_data;
+};
+} // namespace
+
+std::shared_ptr<HttpTransfer> HttpTransfer::start(
+    const HttpTransferOptions &options, const Handlers &handlers) {
+    auto transfer = std::make_shared<CurlTransfer>(options, handlers);
+    transfer->begin();
+    return transfer;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Platform/Kernel/Error.h"
+#include "Platform/Network/HttpMessage.h"
+
+#include <QHash>
+#include <QStringList>
+
+#include <functional>
+#include <memory>
+
+/// What a client proves its identity with: a PKCS #12 file's bytes and the password that opens them.
+struct ClientCertificate {
+    QByteArray pkcs12;
+    QString password;
+};
+
+struct HttpTransferOptions {
+    HttpRequest request;
+    /// The file that is sent as the body; none for the request's own.
+    QString bodyFile = {};
+    /// The file that the answer's body replaces once it is complete; none to keep the body in memory.
+    QString destinationFile = {};
+    /// The body of an answer with a higher status isn't fetched.
+    int highestWantedStatus = 399;
+    /// Answer a server's demand for a login with the address's user and password. They are given to the
+    /// scheme, host and port of the request only, whatever place it is redirected to.
+    bool logsIn = true;
+    /// Hosts whose certificates are accepted unseen.
+    QStringList trustedHosts = {};
+    QHash<QString, ClientCertificate> clientCertificates = {};
+};
+
+/// One HTTP request on its way, redirects and logins included. All transfers share one thread.
+///
+/// The handlers are called one after another, never on the shared thread, so they may take their time and
+/// wait for other transfers.
+class HttpTransfer {
+public:
+    struct Counts {
+        qint64 sent = 0, toSend = 0, received = 0;
+    };
+    struct Handlers {
+        /// Once, for the final answer.
+        std::function<void(const HttpResponse &)> response = {};
+        /// Every now and then; the last counts always come.
+        std::function<void(const Counts &)> progress = {};
+        /// Once and last. `data` is what arrived, also on failure. An answer with an unwanted status is no
+        /// error here.
+        std::function<void(const Error &error, const QByteArray &data)> finished = {};
+    };
+
+    static std::shared_ptr<HttpTransfer> start(const HttpTransferOptions &options, const Handlers &handlers);
+    virtual ~HttpTransfer() = default;
+    /// From any thread. The transfer then finishes with UrlError::Cancelled, unless it has just ended.
+    virtual void cancel() = 0;
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+/// The thread on which libcurl does all transfers. It ends, and with it every transfer, when the program
+/// does.
+class TransferThread {
+public:
+    static TransferThread &shared();
+
+    /// Runs the call on the thread. False when the thread has ended.
+    bool post(std::function<void()> call);
+
+    // For calls on the thread itself. `finished` comes once, unless the handle is removed first.
+    void add(CURL *handle, std::function<void(CURLcode)> finished);
+    void remove(CURL *handle);
+
+private:
+    TransferThread();
+    void run();
+    void stop();
+
+    CURLM *m_multi;
+    std::mutex m_mutex;
+    std::vector<std::function<void()>> m_calls;
+    bool m_stopped = false;
+    std::map<CURL *, std::function<void(CURLcode)>> m_running;
+    std::thread m_thread;
+};

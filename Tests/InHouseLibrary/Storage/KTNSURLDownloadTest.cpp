@@ -1,0 +1,196 @@
+// Labels: threads
+#include "InHouseLibrary/Storage/KTNSURLDownload.h"
+
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "Tests/Support/TestFiles.h"
+
+#include <QProcess>
+#include <QTemporaryDir>
+
+namespace {
+class KTNSURLDownloadTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        qputenv("no_proxy", "*");
+        folder = new QTemporaryDir;
+        server = new QProcess;
+        server->setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        server->start(sourceFile("Tests/Peers/webdav-server"), {folder->path()});
+        while (!server->canReadLine() && server->waitForReadyRead(30000)) {
+        }
+        const QStringList ports = QString::fromUtf8(server->readLine()).trimmed().split(u' ');
+        ASSERT_EQ(ports.size(), 2);
+        http = u':' + ports[0];
+        https = u':' + ports[1];
+    }
+    static void TearDownTestSuite() {
+        server->closeWriteChannel();
+        server->waitForFinished();
+        delete server;
+        delete folder;
+    }
+
+    static HttpRequest request(const QString &path, const QString &login = {}) {
+        return {.url = Url::fromString("http://" + login + "127.0.0.1" + http + path)};
+    }
+    static Url file(const QString &name) { return Url::fromFilePath(files().filePath(name), false); }
+    static QTemporaryDir &files() {
+        static QTemporaryDir result;
+        return result;
+    }
+    static QByteArray contents(const Url &url) {
+        return FileManager::defaultManager().contentsOfFile(url.path());
+    }
+
+    static inline QTemporaryDir *folder;
+    static inline QProcess *server;
+    static inline QString http, https;
+};
+
+TEST_F(KTNSURLDownloadTest, EndsAsTheServerAnswers) {
+    const QString domain = KTNSURLDownloadErrorDomain;
+    const struct {
+        QString path, login;
+        QByteArray body;
+        QString domain;
+        qint64 code;
+        QString text;
+    } cases[] = {
+        {"/open/file", "", "open", "", 0, ""},
+        {"/none", "", "", domain, 1, "not found (404)"},
+        {"/busy", "", "", domain, 1, "service unavailable (503)"},
+        {"/digest/file", "ann:a%20b@", "digest", "", 0, ""},
+        {"/basic/file", "ann:a%20b@", "basic", "", 0, ""},
+        // Right only as it stands in the address, which is tried last.
+        {"/digest/file", "bob:a%42@", "digest", "", 0, ""},
+        {"/basic/file", "bob:a%42@", "basic", "", 0, ""},
+        {"/digest/file", "ann:wrong@", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
+        {"/basic/file", "ann:wrong@", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
+        {"/basic/file", "", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
+        {"/near", "ann:a%20b@", "digest", "", 0, ""},
+        // The login would be right there, but isn't that host's to see.
+        {"/far", "ann:a%20b@", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE((c.login + c.path).toStdString());
+        const auto transfer = make<KTNSURLDownload>(request(c.path, c.login));
+        const QByteArray body = transfer->getSynchronousData();
+        EXPECT_EQ(body, c.body);
+        EXPECT_FALSE(body.isNull());
+        EXPECT_EQ(transfer->error().domain(), c.domain);
+        EXPECT_EQ(transfer->error().code(), c.code);
+        EXPECT_EQ(transfer->progress()->error(), transfer->error());
+        if (!c.text.isEmpty())
+            EXPECT_EQ(transfer->error().localizedDescription(), c.text);
+    }
+}
+
+TEST_F(KTNSURLDownloadTest, AcceptsOnlyTrustedCertificates) {
+    const struct {
+        QString path;
+        QStringList trusted;
+        QByteArray body;
+    } cases[] = {
+        {"/open/file", {}, ""},
+        {"/open/file", {"127.0.0.1"}, "open"},
+        // Trust in one host doesn't reach the next.
+        {"/far-open", {"127.0.0.1"}, ""},
+        {"/far-open", {"127.0.0.1", "localhost"}, "open"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.path.toStdString());
+        const auto transfer =
+            make<KTNSURLDownload>(HttpRequest{.url = Url::fromString("https://127.0.0.1" + https + c.path)});
+        transfer->setTrustedHosts(c.trusted);
+        EXPECT_EQ(transfer->getSynchronousData(), c.body);
+        EXPECT_EQ(
+            transfer->error().is(UrlErrorDomain, UrlError::ServerCertificateUntrusted), c.body.isEmpty());
+    }
+}
+
+TEST_F(KTNSURLDownloadTest, SendsAFileAndFetchesItBack) {
+    const QByteArray sound = QByteArray(3000000, 'a') + "end";
+    const Url source = file("source");
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(sound, source.path()));
+    for (const char *place : {"/open/new", "/digest/new", "/basic/new"}) {
+        SCOPED_TRACE(place);
+        HttpRequest put = request(place, "ann:a%20b@");
+        put.method = "PUT";
+        const auto upload = make<KTNSURLDownload>(put, source, QString(), nullptr, nullptr);
+        upload->getSynchronousData();
+        EXPECT_FALSE(upload->error()) << upload->error().localizedDescription().toStdString();
+        EXPECT_EQ(upload->response().status, 201);
+        EXPECT_EQ(upload->request().headers.value("expect"), "100-continue");
+        EXPECT_TRUE(upload->progress()->isComplete());
+
+        const Url target = file("target");
+        ASSERT_TRUE(FileManager::defaultManager().writeFile("old", target.path()));
+        const auto download = make<KTNSURLDownload>(request(place, "ann:a%20b@"));
+        download->startDownloadToDestination(target, KTNSURLDownload::Always, true);
+        EXPECT_FALSE(download->error());
+        EXPECT_EQ(contents(target), sound);
+        const QVariant modified = FileManager::defaultManager()
+                                      .attributesOfItem(target.path())
+                                      .value(FileAttribute::modificationDate);
+        EXPECT_EQ(KTNSURLDownload::headerDateFormatter().text(modified.value<Date>()).left(25),
+            download->response().headers.value("Last-Modified").left(25));
+
+        // The same file again: nothing new comes, and what is there stays.
+        const auto again = make<KTNSURLDownload>(request(place, "ann:a%20b@"));
+        again->startDownloadToDestination(target, KTNSURLDownload::IfModified, true);
+        EXPECT_EQ(again->response().status, 304);
+        EXPECT_EQ(contents(target), sound);
+    }
+}
+
+TEST_F(KTNSURLDownloadTest, KeepsTheOldFileWhenTheNewOneFails) {
+    const Url old = file("old");
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("old", old.path()));
+    const auto missing = make<KTNSURLDownload>(request("/none"));
+    missing->startDownloadToDestination(old, KTNSURLDownload::Always, true);
+    EXPECT_EQ(missing->error().code(), 1);
+    EXPECT_EQ(contents(old), "old");
+
+    const auto skipped = make<KTNSURLDownload>(request("/none"));
+    skipped->startDownloadToDestination(old, KTNSURLDownload::KeepExisting, true);
+    EXPECT_TRUE(skipped->progress()->isComplete());
+
+    const auto nowhere = make<KTNSURLDownload>(request("/open/file"));
+    nowhere->startDownloadToDestination(file("no/such/folder"), KTNSURLDownload::Always, true);
+    EXPECT_EQ(nowhere->error().domain(), CocoaErrorDomain);
+    EXPECT_FALSE(nowhere->progress()->isComplete());
+}
+
+TEST_F(KTNSURLDownloadTest, RunsOnce) {
+    QStringList lines;
+    setSystemLogHandler([&](const QString &line) { lines << line; });
+    const auto transfer = make<KTNSURLDownload>(request("/open/file"));
+    EXPECT_EQ(transfer->getSynchronousData(), "open");
+    EXPECT_TRUE(transfer->getSynchronousData().isNull());
+    setSystemLogHandler({});
+    EXPECT_EQ(lines, QStringList("KTLibrary: KTNSURLDonwload: download already in progress"));
+}
+
+TEST_F(KTNSURLDownloadTest, CanBeCancelledAndWaitedForInItsOwnCallbacks) {
+    const auto delegate = make<KTNSURLDownloadBlockDelegate>();
+    QByteArray inner;
+    delegate->setDidReceiveResponseHandler([&](const auto &transfer, const HttpResponse &) {
+        inner = KTNSURLDownload::getSynchronousDataForRequest(request("/open/file"));
+        transfer->progress()->cancel();
+    });
+    Semaphore ended;
+    delegate->setDidFinishHandler([&](const auto &) { ended.signal(); });
+    delegate->setDidFailHandler([&](const auto &, const Error &) { ended.signal(); });
+    const auto transfer = make<KTNSURLDownload>(request("/open/file"), delegate);
+    transfer->getSynchronousData();
+    ended.wait();
+    EXPECT_EQ(inner, "open");
+    EXPECT_TRUE(transfer->progress()->isCanceled());
+
+    const auto early = make<KTNSURLDownload>(request("/open/file"));
+    early->cancel();
+    early->getSynchronousData();
+    EXPECT_TRUE(early->error().isCancelled());
+}
+} // namespace
