@@ -22,10 +22,8 @@ QByteArray numberContent(qint64 number) {
     QByteArray content;
     for (int shift = 56; shift >= 0; shift -= 8)
         content += char(number >> shift);
-    // Leading bytes that only repeat the sign are left out.
-    const auto repeatsSign = [&] {
-        return (content[0] == 0 && content[1] >= 0) || (content[0] == -1 && content[1] < 0);
-    };
+    // Leading bytes that only repeat the sign are left out. Whether a char has one depends on the machine.
+    const auto repeatsSign = [&] { return qint8(content[0]) == qint8(content[1]) >> 7; };
     while (content.size() > 1 && repeatsSign())
         content.remove(0, 1);
     return content;
@@ -65,8 +63,8 @@ std::optional<Error> write(const Node &object, QByteArray &data) {
             if (const std::optional<Error> error = write(element, content))
                 return error;
         const int type = object.kind == Node::Kind::Set ? ASN1::Set
-                         : object.identifier              ? object.identifier
-                                                          : ASN1::Sequence;
+                         : object.identifier            ? object.identifier
+                                                        : ASN1::Sequence;
         return append(type, content);
     }
     if (isNumber(value))
@@ -163,6 +161,5 @@ QByteArray KTNSASN1::dataWithSelfSignedX509PublicKey(const RsaKey &publicKey, co
         certificate.isNull() ? QByteArray() : privateKey.signature(certificate, error);
     if (signature.isNull())
         return {};
-    return dataWithASN1Object(
-        Node::sequence({certificate, signatureAlgorithm, bitString(signature)}), error);
+    return dataWithASN1Object(Node::sequence({certificate, signatureAlgorithm, bitString(signature)}), error);
 }

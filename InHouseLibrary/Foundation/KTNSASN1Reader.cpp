@@ -172,7 +172,7 @@ bool KTNSASN1Reader::readValue(KTNSASN1Object &object, const Header &header, qsi
     switch (type) {
     case ASN1::Integer: {
         const QByteArray content = take(end).right(8);
-        quint64 number = !content.isEmpty() && content[0] < 0 ? ~quint64(0) : 0;
+        quint64 number = !content.isEmpty() && qint8(content[0]) < 0 ? ~quint64(0) : 0;
         for (const char byte : content)
             number = number << 8 | quint8(byte);
         object.value = qint64(number);

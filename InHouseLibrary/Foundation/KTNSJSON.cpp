@@ -371,3 +371,23 @@ QVariant KT_arrayWithJSONScanner(Scanner &scanner, const KTNSJSONClassManager *c
 QVariant KT_dictionaryWithJSONScanner(Scanner &scanner, const KTNSJSONClassManager *classDecoder) {
     return Reader(scanner, classDecoder).dictionary();
 }
+
+QString KT_stringWithJSONString(const QString &text) {
+    Scanner scanner(text);
+    return KT_stringWithJSONScanner(scanner);
+}
+
+QVariant KT_numberWithJSONString(const QString &text) {
+    Scanner scanner(text);
+    return KT_numberWithJSONScanner(scanner);
+}
+
+QVariant KT_arrayWithJSONString(const QString &text) {
+    Scanner scanner(text);
+    return KT_arrayWithJSONScanner(scanner);
+}
+
+QVariant KT_dictionaryWithJSONString(const QString &text) {
+    Scanner scanner(text);
+    return KT_dictionaryWithJSONScanner(scanner);
+}

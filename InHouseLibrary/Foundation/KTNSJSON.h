@@ -78,3 +78,9 @@ QString KT_stringWithJSONScanner(Scanner &scanner);
 QVariant KT_numberWithJSONScanner(Scanner &scanner);
 QVariant KT_arrayWithJSONScanner(Scanner &scanner, const KTNSJSONClassManager *classDecoder = nullptr);
 QVariant KT_dictionaryWithJSONScanner(Scanner &scanner, const KTNSJSONClassManager *classDecoder = nullptr);
+
+// The same from a text, whatever stands behind the value.
+QString KT_stringWithJSONString(const QString &text);
+QVariant KT_numberWithJSONString(const QString &text);
+QVariant KT_arrayWithJSONString(const QString &text);
+QVariant KT_dictionaryWithJSONString(const QString &text);

@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Foundation/NSURL.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/KeyedArchive.h"
-#include "Platform/Kernel/Secrets.h"
 
 #include <mutex>
 
@@ -82,10 +81,10 @@ bool KTNSKeychainUtilities::setArchivedData(
 }
 
 bool KTNSKeychainUtilities::ensureAccessibility(const QString &accessibility, const QString &forKey) {
-    QList<Secrets::Item> items;
-    return Secrets::shared().find(objectAttributes(forKey), &items) == Secrets::Result::Done &&
-           items.first().attributes.value(accessibilityKey) != accessibility &&
-           setArchivedData(items.first().secret, forKey, accessibility);
+    Secrets::Result status;
+    const Secrets::Item item = keychainDictionaryForKey(forKey, &status);
+    return status == Secrets::Result::Done && item.attributes.value(accessibilityKey) != accessibility &&
+           setArchivedData(item.secret, forKey, accessibility);
 }
 
 QVariant KTNSKeychainUtilities::objectOfClasses(const QStringList &classes, const QString &forKey) {
@@ -98,16 +97,23 @@ QVariant KTNSKeychainUtilities::objectOfClasses(const QStringList &classes, cons
     return object;
 }
 
-QByteArray KTNSKeychainUtilities::archiveDataForKey(const QString &key) {
+Secrets::Item KTNSKeychainUtilities::keychainDictionaryForKey(
+    const QString &key, Secrets::Result *errorStatus) {
     QList<Secrets::Item> items;
-    return Secrets::shared().find(objectAttributes(key), &items) == Secrets::Result::Done
-               ? items.first().secret
-               : QByteArray();
+    const Secrets::Result status = Secrets::shared().find(objectAttributes(key), &items);
+    if (errorStatus)
+        *errorStatus = status;
+    return status == Secrets::Result::Done ? items.value(0) : Secrets::Item();
+}
+
+QByteArray KTNSKeychainUtilities::archiveDataForKey(const QString &key) {
+    return keychainDictionaryForKey(key).secret;
 }
 
 bool KTNSKeychainUtilities::doesNotContainObjectForKey(const QString &key) {
-    QList<Secrets::Item> items;
-    return Secrets::shared().find(objectAttributes(key), &items) == Secrets::Result::NotFound;
+    Secrets::Result status;
+    keychainDictionaryForKey(key, &status);
+    return status == Secrets::Result::NotFound;
 }
 
 bool KTNSKeychainUtilities::removeObjectForKey(const QString &key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Secrets.h"
 #include "Platform/Kernel/Url.h"
 
 #include <QStringList>
@@ -25,6 +26,8 @@ public:
     static bool ensureAccessibility(const QString &accessibility, const QString &forKey);
     /// Invalid when there is none. One that can't be read, or is of another class, is removed.
     static QVariant objectOfClasses(const QStringList &classes, const QString &forKey);
+    /// What is stored under the key, with its attributes; empty unless the status is Done.
+    static Secrets::Item keychainDictionaryForKey(const QString &key, Secrets::Result *errorStatus = nullptr);
     /// Null when there is none.
     static QByteArray archiveDataForKey(const QString &key);
     /// False also when the store can't be asked.

@@ -107,7 +107,8 @@ KTNSSocketAddress KTNSSocketAddress::preferredPrivateLocalAddress() {
 
 KTNSSocketAddress KTNSSocketAddress::preferredPrivateLocalAddressIsIPv4(bool isIPv4) {
     // A local network may do without a way to the internet; then any interface will do.
-    const QList<KTNSSocketAddress> addresses = addressesForInterface(defaultRouteInterface()).value_or(QList<KTNSSocketAddress>());
+    const QList<KTNSSocketAddress> addresses =
+        addressesForInterface(defaultRouteInterface()).value_or(QList<KTNSSocketAddress>());
     return sortAddresses(addresses, (isIPv4 ? IPv6 : IPv4) | External | LinkLocal | Loopback).value(0);
 }
 

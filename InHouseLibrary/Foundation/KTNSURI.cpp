@@ -257,7 +257,9 @@ void KTNSURI::encodeWith(ArchiveEncoder &encoder) const {
     if (!hidesCredentials)
         return;
     encoder.encode(user(), QStringLiteral("user"));
-    KTNSKeychainUtilities::addCredentialsFromURL(URL());
+    // Without a password, which may only have been out of reach, the stored one stays.
+    if (!password().isEmpty())
+        KTNSKeychainUtilities::addCredentialsFromURL(URL());
 }
 
 bool KTNSURI::initWith(ArchiveDecoder &decoder) {

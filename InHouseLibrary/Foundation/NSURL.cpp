@@ -48,6 +48,23 @@ const QList<ResourceRow> &resourceRows() {
     };
     return rows;
 }
+
+/// Empty, with an error, when the file can't be asked.
+QVariantMap attributesOnDisk(const Url &url, Error *error) {
+    Error problem = url.isFileUrl() ? Error() : Error::cocoa(CocoaError::FileReadUnknown);
+    QVariantMap attributes;
+    if (!problem)
+        attributes = FileManager::defaultManager().attributesOfItem(url.path(), &problem);
+    if (problem) {
+        fail(error, problem);
+        return {};
+    }
+    attributes.insert(KTNSFileDisplayName, url.lastPathComponent());
+    // A folder's own size says nothing about its content.
+    if (attributes.value(FileAttribute::type) == FileAttribute::typeDirectory)
+        attributes.remove(FileAttribute::size);
+    return attributes;
+}
 } // namespace
 
 QString KT_relativePathAndIdentifier(const Url &url) {
@@ -201,18 +218,8 @@ bool KT_getResourceValue(const Url &url, QVariant *value, const QString &forKey,
     if (const QVariant attached = KT_fileAttributes(url).value(key); !key.isNull() && attached.isValid())
         return answer(attached);
     *value = {};
-    if (!url.isFileUrl())
-        return fail(error, Error::cocoa(CocoaError::FileReadUnknown));
-    Error problem;
-    const QVariantMap attributes = FileManager::defaultManager().attributesOfItem(url.path(), &problem);
-    if (problem)
-        return fail(error, problem);
-    if (forKey == NSURLNameKey)
-        return answer(url.lastPathComponent());
-    // A folder's own size says nothing about its content.
-    if (forKey == NSURLFileSizeKey && attributes.value(FileAttribute::type) == FileAttribute::typeDirectory)
-        return true;
-    return answer(attributes.value(key));
+    const QVariantMap attributes = attributesOnDisk(url, error);
+    return !attributes.isEmpty() && answer(attributes.value(key));
 }
 
 QVariantMap KT_attributesFromResourceValuesAndReturnError(const Url &url, Error *error) {
@@ -221,16 +228,16 @@ QVariantMap KT_attributesFromResourceValuesAndReturnError(const Url &url, Error 
             *error = {};
         return attached;
     }
-    QVariantMap values;
-    bool found = false;
+    const QVariantMap found = attributesOnDisk(url, error);
+    if (found.isEmpty() && error)
+        return {};
+    QVariantMap attributes;
     for (const ResourceRow &row : resourceRows()) {
-        QVariant value;
-        found |= KT_getResourceValue(url, &value, row.resourceKey, error);
-        if (value.isValid())
-            values.insert(row.resourceKey, value);
+        const QVariant value = found.value(row.attributeKey);
+        if (value.isValid() && (row.type.isNull() || value.toString() == row.type))
+            attributes.insert(row.attributeKey, value);
     }
-    QVariantMap attributes = KT_fileAttributesFromURLResourceValues(values);
-    if (const QString name = url.lastPathComponent(); !name.isEmpty() && (found || !error))
+    if (const QString name = url.lastPathComponent(); !name.isEmpty())
         attributes.insert(KTNSFileName, name);
     return attributes;
 }

@@ -89,6 +89,22 @@ TEST_F(KTNSJSONTest, ReadsLeniently) {
     }
 }
 
+TEST_F(KTNSJSONTest, ReadsOneKindFromAText) {
+    const QString list = QStringLiteral("[1,{'class':'Pair','first':1}] rest");
+    EXPECT_EQ(KTNSJSON::JSONForObject(KT_arrayWithJSONString(list)),
+        QStringLiteral("[1,{\"class\":\"Pair\",\"first\":1}]"));
+    EXPECT_EQ(KT_dictionaryWithJSONString(QStringLiteral("{'a':'b'}")).toMap().value(QStringLiteral("a")),
+        QStringLiteral("b"));
+    EXPECT_EQ(KT_stringWithJSONString(QStringLiteral("'a\\n'")), QStringLiteral("a\n"));
+    EXPECT_EQ(KT_numberWithJSONString(QStringLiteral(" 1.5e1")), 15.0);
+    log.clear();
+    EXPECT_FALSE(KT_dictionaryWithJSONString(list).isValid());
+    EXPECT_FALSE(KT_arrayWithJSONString({}).isValid());
+    EXPECT_TRUE(KT_stringWithJSONString(list).isNull());
+    EXPECT_FALSE(KT_numberWithJSONString(list).isValid());
+    EXPECT_EQ(log.size(), 4);
+}
+
 TEST_F(KTNSJSONTest, BuildsOnlyRegisteredClasses) {
     const auto pair = make<Pair>();
     pair->first = QVariant::fromValue(Date::since1970(1.5));

@@ -42,10 +42,17 @@ TEST(KTNSKeychainUtilities, AStoreThatCannotBeReadIsNotEmpty) {
     const QString path = Containers::library() + QStringLiteral("/Secrets/key");
     ASSERT_TRUE(QFile::rename(path, path + u'x'));
     EXPECT_FALSE(Keychain::doesNotContainObjectForKey(key));
+    Secrets::Result status = Secrets::Result::Done;
+    EXPECT_TRUE(Keychain::keychainDictionaryForKey(key, &status).attributes.isEmpty());
+    EXPECT_EQ(status, Secrets::Result::Unreachable);
     EXPECT_FALSE(Keychain::removeObjectForKey(key));
     EXPECT_FALSE(Keychain::objectOfClasses({}, key).isValid());
     ASSERT_TRUE(QFile::rename(path + u'x', path));
     EXPECT_EQ(Keychain::objectOfClasses({}, key), 1);
+    const Secrets::Item item = Keychain::keychainDictionaryForKey(key, &status);
+    EXPECT_EQ(status, Secrets::Result::Done);
+    EXPECT_EQ(item.secret, Keychain::archiveDataForKey(key));
+    EXPECT_EQ(item.attributes.value(QStringLiteral("account")), key);
 }
 
 TEST(KTNSKeychainUtilities, KeepsCredentialsForEachHost) {

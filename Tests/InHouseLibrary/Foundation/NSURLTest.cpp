@@ -69,6 +69,16 @@ TEST(KTNSURI, ArchivesHoldNoPassword) {
     }
 }
 
+TEST(KTNSURI, AMissingPasswordDoesNotReplaceTheStoredOne) {
+    registerURIClass();
+    QByteArray archive;
+    for (const char *text : {"https://me:secret@other/", "https://me:@other/"})
+        archive = KeyedArchive::archive(variantOf(KTNSURI::URIWithExactString(q(text))));
+    const auto uri = objectOf<KTNSURI>(KeyedArchive::unarchive(archive, {q("KTNSURI")}));
+    ASSERT_TRUE(uri);
+    EXPECT_EQ(uri->password(), u"secret");
+}
+
 TEST(NSURL, PortablePathIdentifiers) {
     const Url memo = Url::fromFilePath(Containers::documents() + q("/Memo.m4a"), false);
     EXPECT_EQ(KT_relativePathAndIdentifier(memo), u"d~/Memo.m4a");
