@@ -1,0 +1,379 @@
+#include "Platform/Audio/AudioSession.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+
+#include <algorithm>
+#include <cerrno>
+
+using Direction = AudioDevices::Direction;
+
+namespace {
+const QStringList &categories() {
+    static const QStringList names{AudioCategory::Ambient, AudioCategory::SoloAmbient,
+        AudioCategory::Playback, AudioCategory::Record, AudioCategory::PlayAndRecord,
+        AudioCategory::MultiRoute};
+    return names;
+}
+
+bool records(const QString &category) {
+    return category == AudioCategory::Record || category == AudioCategory::PlayAndRecord ||
+           category == AudioCategory::MultiRoute;
+}
+
+bool allows(const AudioSetup &setup, const AudioPort &port) {
+    // Playing alone reaches every output; the options only choose for those who record.
+    if (!records(setup.category))
+        return port.type != AudioPortType::BluetoothHFP ||
+               setup.options & AudioCategoryOption::AllowBluetooth;
+    if (port.type == AudioPortType::BluetoothHFP)
+        return setup.options & AudioCategoryOption::AllowBluetooth;
+    if (port.type == AudioPortType::BluetoothA2DP)
+        return setup.options & AudioCategoryOption::AllowBluetoothA2DP;
+    if (port.type == AudioPortType::AirPlay)
+        return setup.options & AudioCategoryOption::AllowAirPlay;
+    return true;
+}
+
+const AudioPort *portOf(const QList<AudioPort> &ports, QString AudioPort::*key, const QString &value) {
+    const auto found = std::ranges::find(ports, value, key);
+    return found == ports.end() ? nullptr : &*found;
+}
+
+QList<AudioDataSource> dataSources(const QList<AudioPort> &ports) {
+    return ports.isEmpty() ? QList<AudioDataSource>() : ports.first().dataSources;
+}
+
+std::optional<AudioDataSource> selected(const QList<AudioPort> &ports) {
+    for (const AudioDataSource &source : dataSources(ports)) {
+        if (ports.first().selectedDataSource == source.id)
+            return source;
+    }
+    return {};
+}
+
+Error noSuchPort() {
+    return Error::posix(ENODEV);
+}
+
+std::shared_ptr<AudioSession> &sharedSession() {
+    static auto session = std::make_shared<AudioSession>();
+    return session;
+}
+std::mutex sharedMutex;
+} // namespace
+
+std::shared_ptr<AudioSession> AudioSession::shared() {
+    const std::lock_guard lock(sharedMutex);
+    return sharedSession();
+}
+
+void AudioSession::setShared(const std::shared_ptr<AudioSession> &session) {
+    const std::lock_guard lock(sharedMutex);
+    sharedSession() = session;
+}
+
+AudioSession::AudioSession(std::shared_ptr<AudioDevices> devices)
+    : m_devices(std::move(devices))
+    , m_setup{AudioCategory::SoloAmbient, 0, AudioMode::Default, false} {
+    m_inputs = ports(Direction::Input);
+    m_outputs = ports(Direction::Output);
+    m_route = currentRoute();
+    if (m_devices)
+        m_devices->setListener(this);
+}
+
+AudioSession::~AudioSession() {
+    if (m_devices)
+        m_devices->setListener(nullptr);
+}
+
+QString AudioSession::category() const {
+    const std::lock_guard lock(monitor());
+    return m_setup.category;
+}
+
+unsigned AudioSession::categoryOptions() const {
+    const std::lock_guard lock(monitor());
+    return m_setup.options;
+}
+
+bool AudioSession::setCategory(const QString &category, unsigned options, Error *error) {
+    if (!categories().contains(category))
+        return fail(error, Error::posix(EINVAL));
+    const std::lock_guard lock(monitor());
+    AudioSetup setup = m_setup;
+    setup.category = category;
+    setup.options = options;
+    if (!apply(setup, error))
+        return false;
+    m_overridesToSpeaker = false;
+    noteRoute(RouteChangeReason::CategoryChange);
+    return true;
+}
+
+QString AudioSession::mode() const {
+    const std::lock_guard lock(monitor());
+    return m_setup.mode;
+}
+
+bool AudioSession::setMode(const QString &mode, Error *error) {
+    const std::lock_guard lock(monitor());
+    AudioSetup setup = m_setup;
+    setup.mode = mode;
+    return apply(setup, error);
+}
+
+bool AudioSession::isActive() const {
+    const std::lock_guard lock(monitor());
+    return m_setup.active;
+}
+
+bool AudioSession::setActive(bool active, Error *error) {
+    const std::lock_guard lock(monitor());
+    AudioSetup setup = m_setup;
+    setup.active = active;
+    return apply(setup, error);
+}
+
+bool AudioSession::apply(const AudioSetup &setup, Error *error) {
+    if (!m_devices)
+        return fail(error, noSuchPort());
+    if (!m_devices->apply(setup, error))
+        return false;
+    m_setup = setup;
+    return true;
+}
+
+QList<AudioPort> AudioSession::ports(Direction direction) const {
+    return m_devices ? m_devices->ports(direction) : QList<AudioPort>();
+}
+
+QList<AudioPort> AudioSession::availableInputs() const {
+    const std::lock_guard lock(monitor());
+    QList<AudioPort> result = ports(Direction::Input);
+    result.removeIf([&](const AudioPort &port) {
+        return port.type == AudioPortType::BluetoothHFP &&
+               !(m_setup.options & AudioCategoryOption::AllowBluetooth);
+    });
+    return result;
+}
+
+AudioRoute AudioSession::currentRoute() const {
+    const std::lock_guard lock(monitor());
+    AudioRoute route;
+    if (records(m_setup.category)) {
+        const QList<AudioPort> inputs = availableInputs();
+        if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, m_preferredInput))
+            route.inputs = {*preferred};
+        else
+            route.inputs = inputs.first(std::min<qsizetype>(1, inputs.size()));
+    }
+    if (m_setup.category != AudioCategory::Record) {
+        QList<AudioPort> outputs = ports(Direction::Output);
+        outputs.removeIf([&](const AudioPort &port) { return !allows(m_setup, port); });
+        const AudioPort *speaker = portOf(outputs, &AudioPort::type, AudioPortType::BuiltInSpeaker);
+        const bool toSpeaker =
+            m_overridesToSpeaker ||
+            (m_setup.options & AudioCategoryOption::DefaultToSpeaker && !outputs.isEmpty() &&
+                outputs.first().type == AudioPortType::BuiltInReceiver);
+        if (speaker && toSpeaker)
+            route.outputs = {*speaker};
+        else
+            route.outputs = outputs.first(std::min<qsizetype>(1, outputs.size()));
+    }
+    return route;
+}
+
+bool AudioSession::setPreferredInput(const QString &portUid, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (!portUid.isEmpty() && !portOf(availableInputs(), &AudioPort::uid, portUid))
+        return fail(error, noSuchPort());
+    m_preferredInput = portUid;
+    noteRoute(RouteChangeReason::Override);
+    return true;
+}
+
+QString AudioSession::preferredInput() const {
+    const std::lock_guard lock(monitor());
+    return m_preferredInput;
+}
+
+QList<AudioDataSource> AudioSession::inputDataSources() const {
+    return dataSources(currentRoute().inputs);
+}
+
+QList<AudioDataSource> AudioSession::outputDataSources() const {
+    return dataSources(currentRoute().outputs);
+}
+
+std::optional<AudioDataSource> AudioSession::inputDataSource() const {
+    return selected(currentRoute().inputs);
+}
+
+std::optional<AudioDataSource> AudioSession::outputDataSource() const {
+    return selected(currentRoute().outputs);
+}
+
+bool AudioSession::setInputDataSource(qint64 id, Error *error) {
+    return selectDataSource(Direction::Input, id, error);
+}
+
+bool AudioSession::setOutputDataSource(qint64 id, Error *error) {
+    return selectDataSource(Direction::Output, id, error);
+}
+
+bool AudioSession::selectDataSource(Direction direction, qint64 id, Error *error) {
+    const std::lock_guard lock(monitor());
+    const AudioRoute route = currentRoute();
+    const QList<AudioPort> &ports = direction == Direction::Input ? route.inputs : route.outputs;
+    if (ports.isEmpty())
+        return fail(error, noSuchPort());
+    if (!m_devices->selectDataSource(direction, ports.first().uid, id, error))
+        return false;
+    noteRoute(RouteChangeReason::Override);
+    return true;
+}
+
+bool AudioSession::overrideOutputToSpeaker(bool toSpeaker, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (toSpeaker && m_setup.category != AudioCategory::PlayAndRecord)
+        return fail(error, Error::posix(EINVAL));
+    m_overridesToSpeaker = toSpeaker;
+    noteRoute(RouteChangeReason::Override);
+    return true;
+}
+
+int AudioSession::inputNumberOfChannels() const {
+    const std::lock_guard lock(monitor());
+    const int most = maximumInputNumberOfChannels();
+    return m_preferredChannels ? std::min(m_preferredChannels, most) : most;
+}
+
+int AudioSession::maximumInputNumberOfChannels() const {
+    const AudioRoute route = currentRoute();
+    return route.inputs.isEmpty() ? 0 : route.inputs.first().channels;
+}
+
+int AudioSession::maximumOutputNumberOfChannels() const {
+    const AudioRoute route = currentRoute();
+    return route.outputs.isEmpty() ? 0 : route.outputs.first().channels;
+}
+
+bool AudioSession::setPreferredInputNumberOfChannels(int channels, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (channels < 1 || channels > maximumInputNumberOfChannels())
+        return fail(error, Error::posix(EINVAL));
+    const int before = inputNumberOfChannels();
+    m_preferredChannels = channels;
+    if (inputNumberOfChannels() != before)
+        post(RouteChangeNotification, {{RouteChangeReasonKey, int(RouteChangeReason::ConfigurationChange)}});
+    return true;
+}
+
+int AudioSession::sampleRate() const {
+    const AudioRoute route = currentRoute();
+    const QList<AudioPort> &ports = route.inputs.isEmpty() ? route.outputs : route.inputs;
+    return ports.isEmpty() ? 0 : ports.first().sampleRate;
+}
+
+bool AudioSession::isInputGainSettable() const {
+    const AudioRoute route = currentRoute();
+    return !route.inputs.isEmpty() && m_devices->inputGain(route.inputs.first().uid);
+}
+
+float AudioSession::inputGain() const {
+    const AudioRoute route = currentRoute();
+    return route.inputs.isEmpty() ? 0 : m_devices->inputGain(route.inputs.first().uid).value_or(1);
+}
+
+bool AudioSession::setInputGain(float gain, Error *error) {
+    const AudioRoute route = currentRoute();
+    if (route.inputs.isEmpty())
+        return fail(error, noSuchPort());
+    return m_devices->setInputGain(route.inputs.first().uid, std::clamp(gain, 0.f, 1.f), error);
+}
+
+RecordPermission AudioSession::recordPermission() const {
+    return m_devices ? m_devices->recordPermission() : RecordPermission::Granted;
+}
+
+void AudioSession::requestRecordPermission(std::function<void(bool)> answer) {
+    if (m_devices)
+        m_devices->requestRecordPermission(std::move(answer));
+    else
+        MainLoop::shared().post([answer = std::move(answer)] { answer(true); });
+}
+
+std::unique_ptr<AudioStream> AudioSession::open(Direction direction, std::shared_ptr<SampleRing> ring,
+    std::function<void(const Error &)> failed, Error *error) {
+    const AudioRoute route = currentRoute();
+    const QList<AudioPort> &ports = direction == Direction::Input ? route.inputs : route.outputs;
+    if (ports.isEmpty()) {
+        fail(error, noSuchPort());
+        return nullptr;
+    }
+    return m_devices->open(direction, ports.first().uid, std::move(ring), std::move(failed), error);
+}
+
+void AudioSession::noteRoute(RouteChangeReason reason) {
+    const AudioRoute route = currentRoute();
+    if (route == m_route)
+        return;
+    m_route = route;
+    post(RouteChangeNotification, {{RouteChangeReasonKey, int(reason)}});
+}
+
+void AudioSession::post(const QString &name, const QVariantMap &userInfo) {
+    MainLoop::shared().post([weak = weak_from_this(), name, userInfo] {
+        if (const auto self = weak.lock())
+            NotificationCenter::defaultCenter().post(name, self, userInfo);
+    });
+}
+
+void AudioSession::portsDidChange() {
+    {
+        const std::lock_guard lock(monitor());
+        const AudioRoute before = m_route;
+        const auto contains = [](const QList<AudioPort> &ports, const QList<AudioPort> &all) {
+            return std::ranges::all_of(
+                ports, [&](const AudioPort &port) { return portOf(all, &AudioPort::uid, port.uid); });
+        };
+        const QList<AudioPort> inputs = ports(Direction::Input), outputs = ports(Direction::Output);
+        RouteChangeReason reason = RouteChangeReason::ConfigurationChange;
+        if (!contains(before.inputs, inputs) || !contains(before.outputs, outputs))
+            reason = RouteChangeReason::OldDeviceUnavailable;
+        else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
+            reason = RouteChangeReason::NewDeviceAvailable;
+        m_inputs = inputs;
+        m_outputs = outputs;
+        noteRoute(reason);
+    }
+    for (const QString &key : {QStringLiteral("availableInputs"), QStringLiteral("inputDataSources"),
+             QStringLiteral("outputDataSources")})
+        const ChangeScope change(this, key);
+}
+
+void AudioSession::interruptionDidBegin() {
+    {
+        const std::lock_guard lock(monitor());
+        m_setup.active = false;
+    }
+    post(InterruptionNotification, {{InterruptionBeganKey, true}});
+}
+
+void AudioSession::interruptionDidEnd(bool shouldResume) {
+    post(InterruptionNotification, {{InterruptionBeganKey, false}, {ShouldResumeKey, shouldResume}});
+}
+
+void AudioSession::servicesWereLost() {
+    {
+        const std::lock_guard lock(monitor());
+        m_setup.active = false;
+    }
+    post(ServicesWereLostNotification);
+}
+
+void AudioSession::servicesWereReset() {
+    post(ServicesWereResetNotification);
+    portsDidChange();
+}

@@ -1,0 +1,177 @@
+// Labels: threads
+#include "Platform/Audio/AudioPlayer.h"
+#include "Platform/Audio/SimulatedAudioDevices.h"
+#include "Tests/Support/Sounds.h"
+
+#include <cmath>
+
+using Direction = AudioDevices::Direction;
+
+namespace {
+constexpr AudioFormat Format{8000, 1};
+
+/// Every sample tells its own place; from `failsAt` on, reading fails.
+class Counting final : public AudioSource {
+public:
+    explicit Counting(qint64 length, qint64 failsAt = -1)
+        : m_length(length)
+        , m_failsAt(failsAt) {}
+    AudioFormat format() const override { return Format; }
+    qint64 length() const override { return m_length; }
+    qint64 position() const override { return m_position; }
+    void seek(qint64 frame) override { m_position = frame; }
+    qint64 read(float *samples, qint64 frames, Error *error) override {
+        if (m_failsAt >= 0 && m_position >= m_failsAt)
+            return fail(error, Error::posix(EIO)) - 1;
+        frames = std::min(frames, m_length - m_position);
+        for (qint64 frame = 0; frame < frames; ++frame)
+            samples[frame] = float(++m_position);
+        return frames;
+    }
+
+private:
+    const qint64 m_length, m_failsAt;
+    qint64 m_position = 0;
+};
+
+class AudioPlayerTest : public testing::Test {
+protected:
+    AudioPlayerTest() {
+        MainLoop::shared().useManualClock();
+        EXPECT_TRUE(session->setCategory(AudioCategory::Playback));
+    }
+    /// The places heard, without the silence at the end.
+    std::vector<int> takeHeard() {
+        const AudioBuffer output = devices->takeOutput();
+        std::vector<int> places(output.samples(), output.samples() + output.frames());
+        while (!places.empty() && places.back() == 0)
+            places.pop_back();
+        return places;
+    }
+    static bool isRun(const std::vector<int> &places, int first, int last) {
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (places[i] != first + int(i))
+                return false;
+        }
+        return !places.empty() && places.back() == last;
+    }
+    void advance(double seconds) { MainLoop::shared().advance(seconds); }
+
+    std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
+    std::shared_ptr<AudioSession> session = make<AudioSession>(devices);
+    std::shared_ptr<AudioPlayer> player = make<AudioPlayer>(session);
+};
+
+TEST_F(AudioPlayerTest, PlaysToTheEndAndTellsTheTime) {
+    int ticks = 0;
+    QList<float> rates;
+    const Observation times = player->observe(u"currentTime"_qs, [&](const Change &) { ++ticks; });
+    const Observation changes = player->observe(u"rate"_qs, [&](const Change &) { rates << player->rate(); });
+    EXPECT_FALSE(player->setRate(1));
+    player->replaceItem(std::make_unique<Counting>(16000));
+    EXPECT_EQ(player->duration(), MediaTime(2, 1));
+    ASSERT_TRUE(player->setRate(1));
+    advance(1);
+    EXPECT_NEAR(player->currentTime().seconds(), 1, 0.011);
+    EXPECT_NEAR(ticks, 25, 1);
+    advance(1.1);
+    EXPECT_EQ(player->currentTime(), player->duration());
+    EXPECT_EQ(rates, (QList<float>{1, 0}));
+    EXPECT_FALSE(player->error());
+    EXPECT_TRUE(isRun(takeHeard(), 1, 16000));
+}
+
+TEST_F(AudioPlayerTest, GoesOnExactlyWhereItWasPaused) {
+    player->replaceItem(std::make_unique<Counting>(16000));
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.5);
+    player->pause();
+    advance(3);
+    const MediaTime paused = player->currentTime();
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.25);
+    EXPECT_NEAR((player->currentTime() - paused).seconds(), 0.25, 0.011);
+    const std::vector<int> heard = takeHeard();
+    EXPECT_TRUE(isRun(heard, 1, int(heard.size())));
+
+    player->seek(MediaTime(15, 10));
+    advance(1);
+    EXPECT_TRUE(isRun(takeHeard(), 12001, 16000));
+    player->seek(MediaTime(100, 1));
+    EXPECT_EQ(player->currentTime(), player->duration());
+}
+
+TEST_F(AudioPlayerTest, FollowsTheRateWhilePlaying) {
+    player->replaceItem(std::make_unique<Counting>(80000), false);
+    ASSERT_TRUE(player->setRate(1));
+    advance(1);
+    ASSERT_TRUE(player->setRate(2));
+    // What is already on its way still has the old rate.
+    advance(1);
+    const double before = player->currentTime().seconds();
+    advance(1);
+    EXPECT_NEAR(player->currentTime().seconds() - before, 2, 0.05);
+    advance(4);
+    EXPECT_EQ(player->rate(), 0);
+}
+
+TEST_F(AudioPlayerTest, TellsWhyItStopped) {
+    player->replaceItem(std::make_unique<Counting>(80000, 8192));
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.9);
+    EXPECT_EQ(player->rate(), 1);
+    advance(0.5);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_TRUE(player->error().is(PosixErrorDomain, EIO));
+    EXPECT_TRUE(isRun(takeHeard(), 1, 8192));
+
+    devices->refuse(SimulatedAudioDevices::Operation::Open, Error::posix(EBUSY));
+    player->replaceItem(std::make_unique<Counting>(80000));
+    EXPECT_FALSE(player->error());
+    EXPECT_FALSE(player->setRate(1));
+    EXPECT_TRUE(player->error().is(PosixErrorDomain, EBUSY));
+    devices->refuse(SimulatedAudioDevices::Operation::Open, {});
+    ASSERT_TRUE(player->setRate(1));
+    devices->loseServices();
+    advance(0.1);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_TRUE(player->error());
+}
+
+TEST_F(AudioPlayerTest, FollowsTheOutputButNeverFromHeadphonesToTheSpeaker) {
+    player->replaceItem(std::make_unique<Counting>(80000));
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.5);
+    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_qs});
+    advance(0.5);
+    EXPECT_EQ(player->rate(), 1);
+    const std::vector<int> heard = takeHeard();
+    EXPECT_TRUE(isRun(heard, 1, int(heard.size())));
+    EXPECT_GT(heard.size(), 7900u);
+
+    devices->unplug(u"headphones"_qs);
+    advance(0.5);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_FALSE(player->error());
+    EXPECT_TRUE(takeHeard().empty());
+
+    ASSERT_TRUE(player->setRate(1));
+    devices->interrupt();
+    advance(0.1);
+    EXPECT_EQ(player->rate(), 0);
+}
+
+TEST_F(AudioPlayerTest, SwapsTheItemWhilePlaying) {
+    player->replaceItem(std::make_unique<Counting>(80000));
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.5);
+    takeHeard();
+    player->replaceItem(std::make_unique<Counting>(800));
+    EXPECT_EQ(player->rate(), 1);
+    advance(0.5);
+    EXPECT_TRUE(isRun(takeHeard(), 1, 800));
+    player->replaceItem(nullptr);
+    EXPECT_EQ(player->currentTime(), MediaTime::zero());
+    EXPECT_FALSE(player->setRate(1));
+}
+} // namespace

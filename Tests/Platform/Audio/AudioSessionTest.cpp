@@ -1,0 +1,152 @@
+#include "Platform/Audio/AudioSession.h"
+#include "Platform/Audio/SimulatedAudioDevices.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Tests/Support/Sounds.h"
+
+#include <cmath>
+#include <thread>
+
+using Direction = AudioDevices::Direction;
+using Operation = SimulatedAudioDevices::Operation;
+
+namespace {
+const AudioPort headset{.type = AudioPortType::HeadsetMic, .uid = u"headset"_qs, .name = u"Headset"_qs};
+const AudioPort handsFree{.type = AudioPortType::BluetoothHFP, .uid = u"bluetooth"_qs, .sampleRate = 16000};
+
+class AudioSessionTest : public testing::Test {
+protected:
+    AudioSessionTest() { MainLoop::shared().useManualClock(); }
+
+    Observation collect(const QString &name, const QString &key) {
+        return NotificationCenter::defaultCenter().addObserver(
+            name, [this, key](const Notification &notice) { told << notice.userInfo.value(key); }, session);
+    }
+    QString input() const {
+        const AudioRoute route = session->currentRoute();
+        return route.inputs.isEmpty() ? QString() : route.inputs.first().uid;
+    }
+    QVariantList takeTold() {
+        MainLoop::shared().runPending();
+        return std::exchange(told, {});
+    }
+
+    std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
+    std::shared_ptr<AudioSession> session = make<AudioSession>(devices);
+    QVariantList told;
+};
+
+TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
+    const Observation routes =
+        collect(AudioSession::RouteChangeNotification, AudioSession::RouteChangeReasonKey);
+    EXPECT_EQ(input(), QString());
+    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+    EXPECT_EQ(input(), u"mic"_qs);
+    EXPECT_EQ(takeTold(), QVariantList{3});
+
+    devices->plug(Direction::Input, headset);
+    EXPECT_EQ(input(), u"headset"_qs);
+    EXPECT_EQ(takeTold(), QVariantList{1});
+    ASSERT_TRUE(session->setPreferredInput(u"mic"_qs));
+    EXPECT_EQ(takeTold(), QVariantList{4});
+    ASSERT_TRUE(session->setPreferredInput(u"headset"_qs));
+    takeTold();
+    devices->unplug(u"headset"_qs);
+    EXPECT_EQ(input(), u"mic"_qs);
+    EXPECT_EQ(takeTold(), QVariantList{2});
+    devices->plug(Direction::Input, headset);
+    EXPECT_EQ(input(), u"headset"_qs);
+
+    Error error;
+    EXPECT_FALSE(session->setPreferredInput(u"none"_qs, &error));
+    EXPECT_TRUE(error);
+}
+
+TEST_F(AudioSessionTest, UsesBluetoothOnlyWhereAllowed) {
+    devices->plug(Direction::Input, handsFree);
+    ASSERT_TRUE(session->setCategory(AudioCategory::Record));
+    EXPECT_EQ(input(), u"mic"_qs);
+    ASSERT_TRUE(session->setCategory(AudioCategory::Record, AudioCategoryOption::AllowBluetooth));
+    EXPECT_EQ(input(), u"bluetooth"_qs);
+    EXPECT_EQ(session->sampleRate(), 16000);
+    EXPECT_TRUE(session->currentRoute().outputs.isEmpty());
+}
+
+TEST_F(AudioSessionTest, PlaysToTheSpeakerWhenOverridden) {
+    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_qs});
+    EXPECT_FALSE(session->overrideOutputToSpeaker(true));
+    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
+    ASSERT_TRUE(session->overrideOutputToSpeaker(true));
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_qs);
+    ASSERT_TRUE(session->overrideOutputToSpeaker(false));
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
+}
+
+TEST_F(AudioSessionTest, KeepsItsStateWhenRefused) {
+    const Error refusal = Error::posix(EBUSY);
+    devices->refuse(Operation::Apply, refusal);
+    Error error;
+    EXPECT_FALSE(session->setCategory(AudioCategory::Record, 0, &error));
+    EXPECT_EQ(error, refusal);
+    EXPECT_EQ(session->category(), AudioCategory::SoloAmbient);
+    EXPECT_FALSE(session->setActive(true));
+    EXPECT_FALSE(session->isActive());
+    devices->refuse(Operation::Apply, {});
+    EXPECT_TRUE(session->setActive(true));
+    EXPECT_TRUE(devices->setup().active);
+    EXPECT_FALSE(session->setCategory(u"Nonsense"_qs));
+}
+
+TEST_F(AudioSessionTest, TellsOfInterruptionsAndLostServices) {
+    const Observation interruptions =
+        collect(AudioSession::InterruptionNotification, AudioSession::ShouldResumeKey);
+    ASSERT_TRUE(session->setActive(true));
+    devices->interrupt();
+    EXPECT_FALSE(session->isActive());
+    devices->endInterruption(true);
+    EXPECT_EQ(takeTold(), (QVariantList{QVariant(), true}));
+
+    ASSERT_TRUE(session->setCategory(AudioCategory::Record));
+    devices->loseServices();
+    EXPECT_FALSE(session->isInputAvailable());
+    EXPECT_FALSE(session->setActive(true));
+    devices->resetServices();
+    EXPECT_TRUE(session->setActive(true));
+    EXPECT_EQ(input(), u"mic"_qs);
+}
+
+TEST_F(AudioSessionTest, LimitsChannelsToThoseOfTheInput) {
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .channels = 2});
+    ASSERT_TRUE(session->setCategory(AudioCategory::Record));
+    EXPECT_EQ(session->inputNumberOfChannels(), 2);
+    EXPECT_FALSE(session->setPreferredInputNumberOfChannels(3));
+    EXPECT_TRUE(session->setPreferredInputNumberOfChannels(1));
+    EXPECT_EQ(session->inputNumberOfChannels(), 1);
+}
+
+TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
+    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+    devices->setGenerator([](float *samples, qint64 frames, qint64 position, AudioFormat) {
+        for (qint64 frame = 0; frame < frames; ++frame)
+            samples[frame] = float(position + frame);
+    });
+    // Far smaller than what goes through it.
+    const auto ring = std::make_shared<SampleRing>(AudioFormat{44100, 1}, 1000);
+    int failures = 0;
+    const auto failed = [&](const Error &) { ++failures; };
+    auto input = session->open(Direction::Input, ring, failed);
+    auto output = session->open(Direction::Output, ring, failed);
+    ASSERT_TRUE(input && output);
+    MainLoop::shared().advance(2);
+    const AudioBuffer heard = devices->takeOutput();
+    ASSERT_EQ(heard.frames(), 88200);
+    for (qint64 frame = 0; frame < heard.frames(); ++frame)
+        ASSERT_EQ(*heard.samples(frame), float(frame));
+
+    output.reset();
+    devices->unplug(u"mic"_qs);
+    MainLoop::shared().advance(0.1);
+    EXPECT_EQ(failures, 1);
+    EXPECT_FALSE(session->open(Direction::Input, ring, failed));
+}
+} // namespace
