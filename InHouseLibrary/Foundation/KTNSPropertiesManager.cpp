@@ -293,6 +293,8 @@ public:
             scan("SELECT pk,name,fileName,data FROM properties WHERE pk=?", pk);
         return m_saved;
     }
+    /// Whether a row could be read but not written, as on a full disk.
+    bool hasLostRows() const { return m_hasLostRows; }
 
 private:
     /// Answers the last row that it got.
@@ -307,7 +309,9 @@ private:
             last = sqlite3_column_int64(rows.get(), 0);
             for (int column = 1; column <= 3; ++column)
                 sqlite3_bind_value(m_insert.get(), column, sqlite3_column_value(rows.get(), column));
-            m_saved += sqlite3_step(m_insert.get()) == SQLITE_DONE;
+            const bool isSaved = sqlite3_step(m_insert.get()) == SQLITE_DONE;
+            m_saved += isSaved;
+            m_hasLostRows |= !isSaved;
             sqlite3_reset(m_insert.get());
         }
         m_isComplete = code == SQLITE_DONE;
@@ -319,6 +323,7 @@ private:
     Statement m_insert;
     std::map<const char *, Statement> m_scans;
     bool m_isComplete = false;
+    bool m_hasLostRows = false;
     int m_saved = 0;
 };
 
@@ -329,21 +334,25 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     close();
     const QString backupPath = m_filePath + QStringLiteral("~backup");
     QFile::remove(backupPath);
-    bool isSaved = false;
+    int saved = 0;
+    bool isWritten = false;
     {
         const Database damaged = openDatabase(m_filePath);
         const Database backup = openDatabase(backupPath);
         const auto execute = [&](const char *text) {
             return sqlite3_exec(backup.get(), text, nullptr, nullptr, nullptr) == SQLITE_OK;
         };
-        isSaved = execute("BEGIN") && execute(createTable) && Rescue(damaged.get(), backup.get()).run() > 0 &&
-                  execute("COMMIT");
+        if (execute("BEGIN") && execute(createTable)) {
+            Rescue rescue(damaged.get(), backup.get());
+            saved = rescue.run();
+            isWritten = !rescue.hasLostRows() && execute("COMMIT");
+        }
     }
     // The old journal would be played into the new file.
-    if (isSaved) {
+    if (isWritten && saved > 0) {
         QFile::remove(m_filePath + QStringLiteral("-journal"));
         FileManager::defaultManager().replaceItem(m_filePath, backupPath);
-    } else if (m_recreatable) {
+    } else if (isWritten && m_recreatable) {
         QFile::remove(m_filePath);
     }
     QFile::remove(backupPath);

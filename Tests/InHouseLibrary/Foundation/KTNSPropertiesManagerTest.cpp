@@ -5,7 +5,10 @@
 
 #include <QTemporaryDir>
 
+#include <csignal>
+
 #include <sqlite3.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -118,6 +121,20 @@ TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
         EXPECT_FALSE(QFile::exists(path + QStringLiteral("~backup")));
         execute("PRAGMA integrity_check");
     }
+}
+
+TEST_F(KTNSPropertiesManagerTest, ARepairThatCannotWriteLosesNothing) {
+    makeDamaged({20});
+    const auto manager = open(true);
+    // Stands for a full disk.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{16 * 4096, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_TRUE(manager->propertiesWithName(name).isEmpty());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_GT(manager->propertiesWithName(name).size(), 350);
 }
 
 TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsKeptUnlessItMayBeRecreated) {
