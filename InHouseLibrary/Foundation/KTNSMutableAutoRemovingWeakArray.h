@@ -4,6 +4,7 @@
 
 #include <QList>
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -25,6 +26,12 @@ public:
         m_entries.swap(entries);
         return *this;
     }
+
+    /// A list equals its copies only: the same members, added separately, make another list.
+    bool operator==(const KTNSMutableAutoRemovingWeakArray &other) const {
+        return this == &other || numbers() == other.numbers();
+    }
+    size_t hash() const { return qHash(numbers()); }
 
     void addObject(const Member &member) {
         std::lock_guard lock(m_mutex);
@@ -70,7 +77,10 @@ public:
     }
     /// Null past the end.
     Member objectAtIndex(qint64 index) const { return array().value(index); }
-    Member lastObject() const { return array().value(count() - 1); }
+    Member lastObject() const {
+        const auto living = array();
+        return living.value(living.size() - 1);
+    }
     /// NotFound if it isn't there.
     qint64 indexOfObjectIdenticalTo(const T *member) const {
         std::lock_guard lock(m_mutex);
@@ -91,7 +101,12 @@ public:
         if (index >= 0 && index < m_entries.size())
             m_entries.removeAt(index);
     }
-    void removeLastObject() { removeObjectAtIndex(count() - 1); }
+    void removeLastObject() {
+        std::lock_guard lock(m_mutex);
+        removeDead();
+        if (!m_entries.isEmpty())
+            m_entries.removeLast();
+    }
     void removeAllObjects() {
         std::lock_guard lock(m_mutex);
         m_entries.clear();
@@ -101,7 +116,18 @@ private:
     struct Entry {
         std::weak_ptr<T> member;
         const T *identity;
+        quint64 number = ++lastNumber;
     };
+    static inline std::atomic<quint64> lastNumber = 0;
+
+    QList<quint64> numbers() const {
+        std::lock_guard lock(m_mutex);
+        removeDead();
+        QList<quint64> numbers;
+        for (const Entry &entry : std::as_const(m_entries))
+            numbers.append(entry.number);
+        return numbers;
+    }
 
     QList<Entry> entries() const {
         std::lock_guard lock(m_mutex);

@@ -311,30 +311,35 @@ void KTNSRecentItemList::setLimit(Value &field, Value value) {
 }
 
 double KTNSRecentItemList::itemExpirationTime() const {
+    std::lock_guard lock(monitor());
     return m_itemExpirationTime;
 }
 void KTNSRecentItemList::setItemExpirationTime(double seconds) {
     setLimit(m_itemExpirationTime, seconds);
 }
 qint64 KTNSRecentItemList::countLimit() const {
+    std::lock_guard lock(monitor());
     return m_countLimit;
 }
 void KTNSRecentItemList::setCountLimit(qint64 limit) {
     setLimit(m_countLimit, limit);
 }
 quint64 KTNSRecentItemList::weightLimit() const {
+    std::lock_guard lock(monitor());
     return m_weightLimit;
 }
 void KTNSRecentItemList::setWeightLimit(quint64 limit) {
     setLimit(m_weightLimit, limit);
 }
 qint64 KTNSRecentItemList::weightDecayType() const {
+    std::lock_guard lock(monitor());
     return m_weightDecayType;
 }
 void KTNSRecentItemList::setWeightDecayType(qint64 type) {
     setLimit(m_weightDecayType, type);
 }
 qint64 KTNSRecentItemList::sortOrder() const {
+    std::lock_guard lock(monitor());
     return m_sortOrder;
 }
 

@@ -14,6 +14,7 @@ TEST(KTNSMutableAutoRemovingWeakArray, MembersLeaveWhenTheyDieOrAreRemoved) {
         list.addObject(member);
     EXPECT_FALSE(list.addObjectOnce(third));
     const auto copy = list;
+    EXPECT_TRUE(copy == list);
     second = nullptr;
     EXPECT_EQ(list.count(), 3);
     EXPECT_EQ(list.array(), (QList<Member>{first, third, first}));
@@ -26,6 +27,11 @@ TEST(KTNSMutableAutoRemovingWeakArray, MembersLeaveWhenTheyDieOrAreRemoved) {
     list.removeLastObject();
     EXPECT_EQ(list.lastObject(), first);
     EXPECT_EQ(copy.count(), 3);
+
+    KTNSMutableAutoRemovingWeakArray<int> alike, again;
+    alike.addObject(first);
+    again.addObject(first);
+    EXPECT_FALSE(alike == again);
 }
 
 TEST(KTNSMutableAutoRemovingWeakValueDictionary, AValueTakesAllItsKeysAlong) {
@@ -34,6 +40,10 @@ TEST(KTNSMutableAutoRemovingWeakValueDictionary, AValueTakesAllItsKeysAlong) {
     map.setObject(first, QStringLiteral("a"));
     map.setObject(first, QStringLiteral("b"));
     map.setObject(second, QStringLiteral("c"));
+    auto copy = map;
+    EXPECT_TRUE(copy == map);
+    copy.setObject(second, QStringLiteral("c"));
+    EXPECT_FALSE(copy == map);
     first = nullptr;
     EXPECT_EQ(map.allKeys(), QList<QString>{QStringLiteral("c")});
     EXPECT_EQ(map.allValues(), QList<Member>{second});
