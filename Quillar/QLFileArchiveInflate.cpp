@@ -7,6 +7,8 @@
 #include "Quillar/QLStream.h"
 #include "Quillar/QLWork.h"
 
+#include <QFileInfo>
+
 namespace {
 constexpr quint64 longestLink = 4096;
 
@@ -128,6 +130,8 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
                                   manager.createSymbolicLink(path, QString::fromUtf8(target), &error)))
             result = Failed;
     } else {
+        if (QFileInfo(path).canonicalFilePath() == QFileInfo(archivePath()).canonicalFilePath())
+            return failed(format("Entry would replace its archive: %@", path));
         DiskFile file;
         if (!ql_createFolderOfPath(path, &error) || !file.open(path, DiskFile::Mode::Creating, &error))
             return work.finish(Failed, error);

@@ -223,6 +223,14 @@ TEST_F(QLFileArchiveTest, AShorterEntryReplacesALongerFile) {
     EXPECT_EQ(read("target"), sampleText(2));
 }
 
+TEST_F(QLFileArchiveTest, AnEntryDoesNotReplaceItsArchive) {
+    const auto archive = makeSmallArchive("a.zip");
+    ASSERT_EQ(archive->deflateFile(path("a.txt"), "a.zip", false), Result::Done);
+    const QByteArray before = read("a.zip");
+    EXPECT_EQ(archive->inflateFileToDirectory(entry(archive, "a.zip"), m_folder.path()), Result::Failed);
+    EXPECT_EQ(read("a.zip"), before);
+}
+
 TEST_F(QLFileArchiveTest, StopsBetweenSmallEntries) {
     int calls = 0;
     const auto stopping = [&](quint64, quint64, bool, bool &stop, const Error &) { stop |= calls++ == 0; };
