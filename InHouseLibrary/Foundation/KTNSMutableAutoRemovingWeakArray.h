@@ -61,10 +61,10 @@ public:
 
     /// The living members, in order.
     QList<Member> array() const {
-        const auto entries = this->entries();
         QList<Member> living;
-        living.reserve(entries.size());
-        for (const auto &entry : entries) {
+        std::lock_guard lock(m_mutex);
+        living.reserve(m_entries.size());
+        for (const Entry &entry : std::as_const(m_entries)) {
             if (auto alive = entry.member.lock())
                 living.append(std::move(alive));
         }

@@ -50,7 +50,8 @@ public:
     }
     QList<Value> allValues() const {
         QList<Value> living;
-        for (const Entry &entry : values()) {
+        std::lock_guard lock(m_mutex);
+        for (const Entry &entry : std::as_const(m_values)) {
             if (auto alive = entry.value.lock())
                 living.append(std::move(alive));
         }

@@ -29,7 +29,9 @@ public:
 
     Contents copy() const {
         std::lock_guard lock(m_mutex);
-        return m_contents;
+        Contents copy = m_contents;
+        copy.detach(); // Nobody reads, outside the lock, what is changed inside it.
+        return copy;
     }
     qint64 count() const {
         std::lock_guard lock(m_mutex);
