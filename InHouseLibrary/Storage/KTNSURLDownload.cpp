@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/KTUINetworkActivityManager.h"
 #include "InHouseLibrary/Foundation/NSURL.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/TransferJournal.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
@@ -138,15 +139,12 @@ bool KTNSURLDownload::prepareBodyFile(QString *path) {
     return true;
 }
 
-void KTNSURLDownload::run(const HttpTransferOptions &options, const HttpTransfer::Handlers &handlers) {
-    {
-        const std::lock_guard lock(monitor());
-        if (!m_cancelled && !m_progress->isCanceled()) {
-            m_sessionTask = HttpTransfer::start(options, handlers);
-            return;
-        }
-    }
-    handlers.finished(Error::url(UrlError::Cancelled), {});
+bool KTNSURLDownload::adopt(const std::shared_ptr<HttpTransfer> &task) {
+    const std::lock_guard lock(monitor());
+    if (m_cancelled || m_progress->isCanceled())
+        return false;
+    m_sessionTask = task;
+    return true;
 }
 
 bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
@@ -164,7 +162,8 @@ bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
         bool failed = false;
     };
     const auto answer = std::make_shared<Answer>();
-    run(options, {
+    const auto task = HttpTransfer::create(
+        options, {
                      .response = [answer](const HttpResponse &response) { answer->status = response.status; },
                      .finished =
                          [answer](const Error &error, const QByteArray &) {
@@ -172,6 +171,9 @@ bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
                              answer->arrived.signal();
                          },
                  });
+    if (!adopt(task))
+        return false;
+    task->resume();
     answer->arrived.wait();
     const int status = answer->status;
     return !answer->failed && (status < 400 || status == 401 || status == 403 || status == 404);
@@ -191,6 +193,7 @@ void KTNSURLDownload::setupAndStartDownload() {
     if (MainLoop::shared().isMainThread() &&
         (request.timeoutSeconds <= 0 || request.timeoutSeconds > longestWaitOfMainThread))
         request.timeoutSeconds = longestWaitOfMainThread;
+    recordForNextLaunch(request);
     if (!options.bodyFile.isEmpty() && serverUnderstandsContinue(request))
         request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
     {
@@ -215,9 +218,8 @@ void KTNSURLDownload::setupAndStartDownload() {
                 KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStop(transfer);
             logger()->info("-------- Finished session task %@ --------", address);
         });
-    if (const auto delegate = m_delegate.lock())
-        delegate->URLDownloadDidBegin(self);
-    run(options, {
+    const auto task = HttpTransfer::create(
+        options, {
                      .response = [self](const HttpResponse &response) { self->didReceiveResponse(response); },
                      .progress = [self](const HttpTransfer::Counts &counts) { self->didProgress(counts); },
                      .finished =
@@ -232,6 +234,13 @@ void KTNSURLDownload::setupAndStartDownload() {
                              self->didComplete(wasRefused ? Error::url(UrlError::Cancelled) : error);
                          },
                  });
+    if (!adopt(task)) {
+        didComplete(Error::url(UrlError::Cancelled));
+        return;
+    }
+    if (const auto delegate = m_delegate.lock())
+        delegate->URLDownloadDidBegin(self);
+    task->resume();
 }
 
 void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
@@ -268,9 +277,28 @@ void KTNSURLDownload::didProgress(const HttpTransfer::Counts &counts) {
         logger()->debug("Received data %.2f", static_cast<double>(counts.received));
 }
 
+void KTNSURLDownload::recordForNextLaunch(const HttpRequest &request) {
+    if (m_sessionIdentifier.isEmpty())
+        return;
+    TransferJournal::Entry entry;
+    entry.method = request.method;
+    // A query may hold a token, which must not be kept.
+    if (request.url.query().isNull() && request.body.isEmpty())
+        entry.address = KT_absoluteStringWithoutCredentials(request.url);
+    entry.contentType = request.headers.value(QStringLiteral("Content-Type"));
+    entry.bodyFile = m_bodyContentURL;
+    entry.destination = destinationURL();
+    entry.trustedHosts = trustedHosts();
+    TransferJournal::add(m_sessionIdentifier, entry);
+}
+
 void KTNSURLDownload::didComplete(const Error &error) {
     const auto delegate = m_delegate.lock();
     const HttpRequest request = this->request();
+    // What only the program's end has stopped goes on at the next launch.
+    const bool isInterrupted = error.isCancelled() && !locked(m_cancelled);
+    if (!m_sessionIdentifier.isEmpty() && !isInterrupted)
+        TransferJournal::remove(m_sessionIdentifier);
     if (error) {
         if (logger()->loggingMessagesForLevel(KTNSLogLevel::error)) {
             const QString host = request.url.host();

@@ -143,11 +143,12 @@ private:
     /// False when there is none to send.
     bool prepareBodyFile(QString *path);
     bool serverUnderstandsContinue(const HttpRequest &request);
-    /// Makes it the running one, unless the transfer was cancelled.
-    void run(const HttpTransferOptions &options, const HttpTransfer::Handlers &handlers);
+    /// Makes it the one that cancel() reaches. False when the transfer was cancelled already.
+    bool adopt(const std::shared_ptr<HttpTransfer> &task);
     void didReceiveResponse(const HttpResponse &response);
     void didProgress(const HttpTransfer::Counts &counts);
     void didComplete(const Error &error);
+    void recordForNextLaunch(const HttpRequest &request);
 
     QString m_sessionIdentifier;
     Url m_bodyContentURL;

@@ -1,16 +1,90 @@
 #pragma once
 
+#include "InHouseLibrary/Storage/KTNSURLDownload.h"
 #include "Platform/Kernel/Date.h"
-#include "Platform/Kernel/Url.h"
 
 #include <optional>
 
 inline const QString KTNSURLSessionRestorationManagerTemporaryFolderName =
     QStringLiteral("KTNSURLSessionRestorationManager");
 
-/// Knows where transfers keep their files, and what it shares with the application's other programs.
-class KTNSURLSessionRestorationManager {
+// Who runs a transfer, as its identifier names it.
+inline const QString KTNSURLSessionRestorationManagerRelatedClassWebDAV =
+    QStringLiteral("KTNSFileManagerWebDAV");
+inline const QString KTNSURLSessionRestorationManagerRelatedClassOneDrive =
+    QStringLiteral("KTNSFileManagerOneDrive");
+inline const QString KTNSURLSessionRestorationManagerRelatedClassBox = QStringLiteral("BoxAPIOperation");
+
+inline const QString KTNSURLSessionRestorationManagerIdentifiersKey =
+    QStringLiteral("KTNSURLSessionRestorationManagerIdentifiers");
+
+/// Ends what the last run of the program has begun to transfer; each object stands for one such transfer.
+///
+/// A transfer's identifier is a line of JSON that tells who runs it, for whom, from where and to where. It is
+/// on record while the transfer runs. At the next launch, a file that was being sent to or fetched from a
+/// WebDAV server is transferred anew, once; everything else ends with an error.
+///
+/// The class also knows where transfers keep their files, and what it shares with the application's other
+/// programs.
+class KTNSURLSessionRestorationManager : public Object, public KTNSProgressProcessorDelegate {
 public:
+    using Pointer = std::shared_ptr<KTNSURLSessionRestorationManager>;
+    using Handler = std::function<void()>;
+    enum OperationType : quint64 { Unknown = 0, Download = 1, Upload = 2 };
+
+    /// `originalLocalURL` is the file that a temporary copy was made of. No URL's user or password is kept.
+    static QString sessionIdentifierForClassName(const QString &className, quint64 operationType,
+        const Url &localURL, const Url &originalLocalURL, const Url &remoteURL, const QString &user,
+        const QString &info = {});
+    // Called around each transfer; null identifiers are ignored.
+    static void sessionWillStartWithIdentifier(const QString &identifier);
+    static void sessionDidStopWithIdentifier(const QString &identifier);
+    static QStringList sessionIdentifiers();
+    static QList<Pointer> restoredSessionManagers();
+
+    /// At launch. The handler comes on the main thread once all transfers have ended; at once when there are
+    /// none. Only the first call restores.
+    static void restoreSessionsWithCompletionHandler(const Handler &handler = {});
+    /// Null for a text that is no identifier; the handler then isn't called.
+    static Pointer restorationManagerWithSessionIdentifier(
+        const QString &identifier, const Handler &addingCompletionHandler = {});
+    static void cancelAllSessions();
+    /// Makes the objects, so that the application can have its own class.
+    static void setFactory(std::function<Pointer()> factory);
+
+    /// Answers the address of the account that the transfer belongs to, with its user and password.
+    using AccountLookup = std::function<Url(const KTNSURLSessionRestorationManager &transfer)>;
+    static void setAccountLookup(AccountLookup lookup);
+    /// The remote file's address with the account's login; null without an account.
+    static Url serviceURLForSessionIdentifier(const QString &identifier);
+
+    using TaskStartingHandler =
+        std::function<void(const std::shared_ptr<HttpTransfer> &task, const QString &className,
+            quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
+            const QString &user, const QString &info, const KTNSProgress::Pointer &progress)>;
+    static void setTaskStartingHandler(TaskStartingHandler handler);
+    static TaskStartingHandler taskStartingHandler();
+    static void taskWillStart(const std::shared_ptr<HttpTransfer> &task, const QString &className,
+        quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
+        const QString &user, const QString &info, const KTNSProgress::Pointer &progress);
+    static void taskDidStop(const std::shared_ptr<HttpTransfer> &) {}
+
+    /// False for a text that is no identifier.
+    virtual bool init(const QString &sessionIdentifier, const Handler &completionHandler);
+    /// The transfer has ended, as `progress` tells.
+    virtual void didCompleteWithError(const Error &error);
+    void stopProcessingProgress(const KTNSProgress::Pointer &progress) override;
+
+    QString sessionIdentifier() const { return m_sessionIdentifier; }
+    QString relatedClassName() const { return m_relatedClassName; }
+    quint64 type() const { return m_type; }
+    Url localURL() const { return m_localURL; }
+    Url originalLocalURL() const { return m_originalLocalURL; }
+    Url remoteURL() const { return m_remoteURL; }
+    QString userIdentifier() const { return m_userIdentifier; }
+    QString info() const { return m_info; }
+    KTNSProgress::Pointer progress() const { return m_progress; }
+
     /// Names the container that the programs of one application share; empty without one.
     static QString sharedContainerIdentifier();
     static void setSharedContainerIdentifier(const QString &identifier);
@@ -25,4 +99,20 @@ public:
     static Url temporaryCopyOfItemAtURL(const Url &url);
     /// Removes what is older, or everything without a date, in the background.
     static void removeAllTemporaryItemsSince(const std::optional<Date> &date);
+
+private:
+    bool setValuesForSessionIdentifier(const QString &identifier);
+    void startHandlingEvents();
+    void transferAnew(const HttpRequest &request, const Url &bodyFile, const Url &destination,
+        const QStringList &trustedHosts);
+    void informDidCompleteIfNeeded();
+
+    QString m_sessionIdentifier, m_relatedClassName, m_userIdentifier, m_info;
+    quint64 m_type = Unknown;
+    Url m_localURL, m_originalLocalURL, m_remoteURL;
+    KTNSProgress::Pointer m_progress;
+    // Guarded by the monitor.
+    std::shared_ptr<KTNSURLDownload> m_transfer;
+    Handler m_completionHandler;
+    bool m_calledCompletionHandler = false;
 };

@@ -104,7 +104,7 @@ public:
 
     ~CurlTransfer() override { curl_slist_free_all(m_headerList); }
 
-    void begin() {
+    void resume() override {
         if (!TransferThread::shared().post([self = shared_from_this()] { self->open(); }))
             end(Error::url(UrlError::Cancelled));
     }
@@ -450,9 +450,7 @@ private:
 };
 } // namespace
 
-std::shared_ptr<HttpTransfer> HttpTransfer::start(
+std::shared_ptr<HttpTransfer> HttpTransfer::create(
     const HttpTransferOptions &options, const Handlers &handlers) {
-    auto transfer = std::make_shared<CurlTransfer>(options, handlers);
-    transfer->begin();
-    return transfer;
+    return std::make_shared<CurlTransfer>(options, handlers);
 }

@@ -50,8 +50,10 @@ public:
         std::function<void(const Error &error, const QByteArray &data)> finished = {};
     };
 
-    static std::shared_ptr<HttpTransfer> start(const HttpTransferOptions &options, const Handlers &handlers);
+    static std::shared_ptr<HttpTransfer> create(const HttpTransferOptions &options, const Handlers &handlers);
     virtual ~HttpTransfer() = default;
+    /// Starts it, once.
+    virtual void resume() = 0;
     /// From any thread. The transfer then finishes with UrlError::Cancelled, unless it has just ended.
     virtual void cancel() = 0;
 };

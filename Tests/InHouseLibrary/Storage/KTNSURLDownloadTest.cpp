@@ -3,36 +3,18 @@
 
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/SystemLog.h"
-#include "Tests/Support/TestFiles.h"
+#include "Tests/Support/WebDavServer.h"
 
-#include <QProcess>
 #include <QTemporaryDir>
 
 namespace {
 class KTNSURLDownloadTest : public testing::Test {
 protected:
-    static void SetUpTestSuite() {
-        qputenv("no_proxy", "*");
-        folder = new QTemporaryDir;
-        server = new QProcess;
-        server->setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        server->start(sourceFile("Tests/Peers/webdav-server"), {folder->path()});
-        while (!server->canReadLine() && server->waitForReadyRead(30000)) {
-        }
-        const QStringList ports = QString::fromUtf8(server->readLine()).trimmed().split(u' ');
-        ASSERT_EQ(ports.size(), 2);
-        http = u':' + ports[0];
-        https = u':' + ports[1];
-    }
-    static void TearDownTestSuite() {
-        server->closeWriteChannel();
-        server->waitForFinished();
-        delete server;
-        delete folder;
-    }
+    static void SetUpTestSuite() { server = std::make_unique<WebDavServer>(); }
+    static void TearDownTestSuite() { server.reset(); }
 
     static HttpRequest request(const QString &path, const QString &login = {}) {
-        return {.url = Url::fromString("http://" + login + "127.0.0.1" + http + path)};
+        return {.url = Url::fromString("http://" + login + server->http + path)};
     }
     static Url file(const QString &name) { return Url::fromFilePath(files().filePath(name), false); }
     static QTemporaryDir &files() {
@@ -43,9 +25,7 @@ protected:
         return FileManager::defaultManager().contentsOfFile(url.path());
     }
 
-    static inline QTemporaryDir *folder;
-    static inline QProcess *server;
-    static inline QString http, https;
+    static inline std::unique_ptr<WebDavServer> server;
 };
 
 TEST_F(KTNSURLDownloadTest, EndsAsTheServerAnswers) {
@@ -101,7 +81,7 @@ TEST_F(KTNSURLDownloadTest, AcceptsOnlyTrustedCertificates) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.path.toStdString());
         const auto transfer =
-            make<KTNSURLDownload>(HttpRequest{.url = Url::fromString("https://127.0.0.1" + https + c.path)});
+            make<KTNSURLDownload>(HttpRequest{.url = Url::fromString("https://" + server->https + c.path)});
         transfer->setTrustedHosts(c.trusted);
         EXPECT_EQ(transfer->getSynchronousData(), c.body);
         EXPECT_EQ(

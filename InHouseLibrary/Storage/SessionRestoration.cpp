@@ -1,0 +1,347 @@
+#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/TransferJournal.h"
+#include "Platform/Kernel/Defaults.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+using Manager = KTNSURLSessionRestorationManager;
+
+namespace {
+struct Sessions {
+    std::recursive_mutex mutex;
+    QStringList identifiers =
+        Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toStringList();
+    QHash<QString, Manager::Pointer> managers;
+    std::function<Manager::Pointer()> factory = [] { return std::make_shared<Manager>(); };
+    Manager::AccountLookup accountLookup;
+    Manager::TaskStartingHandler taskStartingHandler;
+    bool restored = false;
+
+    void persist() const {
+        Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey,
+            QVariantList(identifiers.begin(), identifiers.end()));
+        Defaults::standard().synchronize();
+    }
+};
+
+Sessions &sessions() {
+    static Sessions sessions;
+    return sessions;
+}
+
+QString quoted(const QString &text) {
+    QString result = u'"' + QString();
+    for (const QChar c : text) {
+        if (c == u'"' || c == u'\\')
+            result += u'\\';
+        if (c < u' ')
+            result += QStringLiteral("\\u%1").arg(c.unicode(), 4, 16, QChar(u'0'));
+        else
+            result += c;
+    }
+    return result + u'"';
+}
+
+bool isTemporaryCopy(const Url &url) {
+    for (const bool shared : {false, true})
+        if (url.path().startsWith(Manager::temporaryFolderURLInSharedContainer(shared).path() + u'/'))
+            return true;
+    return false;
+}
+} // namespace
+
+QString Manager::sessionIdentifierForClassName(const QString &className, quint64 operationType,
+    const Url &localURL, const Url &originalLocalURL, const Url &remoteURL, const QString &user,
+    const QString &info) {
+    const QString operation = operationType == Download ? QStringLiteral("download")
+                              : operationType == Upload ? QStringLiteral("upload")
+                                                        : QStringLiteral("unknown");
+    QStringList members;
+    const auto add = [&](const char *key, const QString &value) {
+        members << quoted(QString::fromLatin1(key)) + u':' + quoted(value);
+    };
+    add("class", className);
+    add("operation", operation);
+    add("user", user);
+    add("local", KT_relativePathAndIdentifier(localURL));
+    add("remote", KT_absoluteStringWithoutCredentials(remoteURL));
+    if (originalLocalURL && originalLocalURL != localURL)
+        add("originalLocal", KT_relativePathAndIdentifier(originalLocalURL));
+    if (!info.isNull())
+        add("info", info);
+    return u'{' + members.join(u',') + u'}';
+}
+
+void Manager::sessionWillStartWithIdentifier(const QString &identifier) {
+    const std::lock_guard lock(sessions().mutex);
+    if (identifier.isNull() || sessions().identifiers.contains(identifier))
+        return;
+    sessions().identifiers << identifier;
+    sessions().persist();
+}
+
+void Manager::sessionDidStopWithIdentifier(const QString &identifier) {
+    // The program is ending, and the transfer goes on at the next launch.
+    if (identifier.isNull() || TransferJournal::contains(identifier))
+        return;
+    const std::lock_guard lock(sessions().mutex);
+    if (sessions().identifiers.removeAll(identifier) > 0)
+        sessions().persist();
+    sessions().managers.remove(identifier);
+}
+
+QStringList Manager::sessionIdentifiers() {
+    const std::lock_guard lock(sessions().mutex);
+    return sessions().identifiers;
+}
+
+QList<Manager::Pointer> Manager::restoredSessionManagers() {
+    const std::lock_guard lock(sessions().mutex);
+    return sessions().managers.values();
+}
+
+void Manager::restoreSessionsWithCompletionHandler(const Handler &handler) {
+    QStringList identifiers;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        if (!std::exchange(sessions().restored, true))
+            identifiers = sessions().identifiers;
+        else
+            return handler ? handler() : void();
+    }
+    const auto end = [handler, date = Date::now()] {
+        if (handler)
+            handler();
+        removeAllTemporaryItemsSince(date);
+    };
+    if (identifiers.isEmpty())
+        return end();
+    const auto left = std::make_shared<std::atomic<qsizetype>>(identifiers.size());
+    const auto endOne = [left, end] {
+        if (--*left == 0)
+            MainLoop::shared().post(end);
+    };
+    for (const QString &identifier : identifiers) {
+        if (restorationManagerWithSessionIdentifier(identifier, endOne))
+            continue;
+        // Nobody could ever end this one.
+        TransferJournal::remove(identifier);
+        sessionDidStopWithIdentifier(identifier);
+        endOne();
+    }
+}
+
+Manager::Pointer Manager::restorationManagerWithSessionIdentifier(
+    const QString &identifier, const Handler &addingCompletionHandler) {
+    Pointer manager;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        if (const Pointer known = sessions().managers.value(identifier)) {
+            const std::lock_guard managerLock(known->monitor());
+            known->m_completionHandler = [first = known->m_completionHandler, addingCompletionHandler] {
+                if (first)
+                    first();
+                if (addingCompletionHandler)
+                    addingCompletionHandler();
+            };
+            return known;
+        }
+        manager = sessions().factory();
+        if (!manager->init(identifier, addingCompletionHandler))
+            return nullptr;
+        sessions().managers.insert(identifier, manager);
+    }
+    manager->startHandlingEvents();
+    return manager;
+}
+
+void Manager::cancelAllSessions() {
+    QList<Pointer> managers;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        managers = sessions().managers.values();
+        for (const QString &identifier : std::as_const(sessions().identifiers))
+            TransferJournal::remove(identifier);
+        sessions().identifiers.clear();
+        sessions().managers.clear();
+        sessions().persist();
+    }
+    for (const Pointer &manager : managers)
+        manager->progress()->cancel();
+    removeAllTemporaryItemsSince({});
+}
+
+void Manager::setFactory(std::function<Pointer()> factory) {
+    const std::lock_guard lock(sessions().mutex);
+    sessions().factory = std::move(factory);
+}
+
+void Manager::setAccountLookup(AccountLookup lookup) {
+    const std::lock_guard lock(sessions().mutex);
+    sessions().accountLookup = std::move(lookup);
+}
+
+Url Manager::serviceURLForSessionIdentifier(const QString &identifier) {
+    AccountLookup lookup;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        lookup = sessions().accountLookup;
+    }
+    Manager transfer;
+    if (!lookup || !transfer.setValuesForSessionIdentifier(identifier))
+        return {};
+    const Url account = lookup(transfer);
+    return account ? KT_URLReplacingPath(account, transfer.m_remoteURL.path().mid(1)) : Url();
+}
+
+void Manager::setTaskStartingHandler(TaskStartingHandler handler) {
+    const std::lock_guard lock(sessions().mutex);
+    sessions().taskStartingHandler = std::move(handler);
+}
+
+Manager::TaskStartingHandler Manager::taskStartingHandler() {
+    const std::lock_guard lock(sessions().mutex);
+    return sessions().taskStartingHandler;
+}
+
+void Manager::taskWillStart(const std::shared_ptr<HttpTransfer> &task, const QString &className,
+    quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
+    const QString &user, const QString &info, const KTNSProgress::Pointer &progress) {
+    if (const auto handler = taskStartingHandler())
+        handler(task, className, operationType, localURL, originalLocalURL, remoteURL, user, info, progress);
+}
+
+bool Manager::setValuesForSessionIdentifier(const QString &identifier) {
+    const QJsonObject values = QJsonDocument::fromJson(identifier.toUtf8()).object();
+    m_sessionIdentifier = identifier;
+    m_relatedClassName = values["class"].toString();
+    const QString operation = values["operation"].toString();
+    m_type = operation == u"download" ? Download : operation == u"upload" ? Upload : Unknown;
+    m_userIdentifier = values["user"].toString();
+    m_info = values["info"].toString();
+    if (values["local"].isString())
+        m_localURL = KT_URLWithRelativePathAndIdentifier(values["local"].toString());
+    m_originalLocalURL = values["originalLocal"].isString()
+                             ? KT_URLWithRelativePathAndIdentifier(values["originalLocal"].toString())
+                             : m_localURL;
+    m_remoteURL = Url::fromString(values["remote"].toString());
+    return !m_relatedClassName.isEmpty();
+}
+
+bool Manager::init(const QString &sessionIdentifier, const Handler &completionHandler) {
+    if (!setValuesForSessionIdentifier(sessionIdentifier))
+        return false;
+    m_completionHandler = completionHandler;
+    const QString name = m_originalLocalURL.lastPathComponent();
+    m_progress =
+        m_type == Download ? KTNSProgress::downloadingProgress(name) : KTNSProgress::uploadingProgress(name);
+    m_progress->setProgressProcessorDelegate(sharedFrom(this));
+    m_progress->setCancelable(true);
+    return true;
+}
+
+void Manager::startHandlingEvents() {
+    KTNSURLDownload::logger()->info("-------- Continuing background session to %@ --------",
+        KT_absoluteStringWithoutCredentials(m_remoteURL));
+    const auto entry = TransferJournal::takeOnce(m_sessionIdentifier);
+    if (m_progress->isCanceled() || !entry) {
+        // It had ended before the program did.
+        informDidCompleteIfNeeded();
+        return;
+    }
+    m_progress->setDisplaysNetworkActivity(true);
+    const auto end = [this](UrlError::Code code) {
+        didCompleteWithError(Error::url(code));
+        informDidCompleteIfNeeded();
+    };
+    const Url address = Url::fromString(entry->address);
+    const bool isWhole =
+        (entry->method == u"GET" && entry->destination) || (entry->method == u"PUT" && entry->bodyFile);
+    if (!address || !isWhole)
+        return end(UrlError::NetworkConnectionLost);
+    // Other services want a token, which only their own clients can get.
+    const Url account = m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassWebDAV
+                            ? serviceURLForSessionIdentifier(m_sessionIdentifier)
+                            : Url();
+    if (!account || account.host().compare(address.host(), Qt::CaseInsensitive) != 0 ||
+        account.port() != address.port())
+        return end(UrlError::UserAuthenticationRequired);
+
+    HttpRequest request = {
+        .url = KT_URLSettingUser(address, account.user(), account.password()), .method = entry->method};
+    if (!entry->contentType.isEmpty())
+        request.headers.set(QStringLiteral("Content-Type"), entry->contentType);
+    // Asking the server what it understands may take a while.
+    DispatchQueue::global()->async([self = sharedFrom(this), request, entry] {
+        self->transferAnew(request, entry->bodyFile, entry->destination, entry->trustedHosts);
+    });
+}
+
+void Manager::transferAnew(const HttpRequest &request, const Url &bodyFile, const Url &destination,
+    const QStringList &trustedHosts) {
+    // Without an identifier it isn't recorded again: a second interruption ends it.
+    const auto transfer = make<KTNSURLDownload>(request, bodyFile, QString(), nullptr, nullptr);
+    transfer->setTrustedHosts(trustedHosts);
+    {
+        const std::lock_guard lock(monitor());
+        m_transfer = transfer;
+    }
+    if (m_progress->isCanceled())
+        transfer->cancel();
+    const Observation following = transfer->progress()->observe(
+        KTNSProgressKey, [progress = m_progress, source = transfer->progress().get()](const Change &) {
+            progress->setMaxProgress(source->maxProgress());
+            progress->setCurrentProgress(source->currentProgress());
+        });
+    if (destination)
+        transfer->startDownloadToDestination(destination, KTNSURLDownload::Always, true);
+    else
+        transfer->getSynchronousData();
+    didCompleteWithError(transfer->error());
+    informDidCompleteIfNeeded();
+}
+
+void Manager::didCompleteWithError(const Error &error) {
+    if (error)
+        KTNSURLDownload::logger()->error("Background error: %@", error.localizedDescription());
+    m_progress->setProgressFinishedWithError(error);
+    KTNSURLDownload::logger()->info("-------- Finished session (background) %@ --------",
+        KT_absoluteStringWithoutCredentials(m_remoteURL));
+    if (m_type != Download && isTemporaryCopy(m_localURL))
+        FileManager::defaultManager().removeItem(m_localURL.path());
+}
+
+void Manager::informDidCompleteIfNeeded() {
+    MainLoop::shared().post([self = sharedFrom(this)] {
+        Handler handler;
+        {
+            const std::lock_guard lock(self->monitor());
+            if (std::exchange(self->m_calledCompletionHandler, true))
+                return;
+        }
+        self->m_progress->progressFinished();
+        TransferJournal::remove(self->m_sessionIdentifier);
+        sessionDidStopWithIdentifier(self->m_sessionIdentifier);
+        {
+            const std::lock_guard lock(self->monitor());
+            handler = std::exchange(self->m_completionHandler, {});
+        }
+        if (handler)
+            MainLoop::shared().post(handler);
+    });
+}
+
+void Manager::stopProcessingProgress(const KTNSProgress::Pointer &) {
+    std::shared_ptr<KTNSURLDownload> transfer;
+    {
+        const std::lock_guard lock(monitor());
+        transfer = m_transfer;
+    }
+    if (transfer)
+        transfer->cancel();
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Platform/Kernel/Url.h"
+
+#include <optional>
+
+/// What is needed to begin a background transfer anew after the program's end. Never a login or a token.
+namespace TransferJournal {
+struct Entry {
+    QString method;
+    /// Null when the request can't be made again from what may be kept.
+    QString address;
+    QString contentType;
+    Url bodyFile;
+    Url destination;
+    QStringList trustedHosts;
+};
+
+/// On the disk when it returns.
+void add(const QString &identifier, const Entry &entry);
+void remove(const QString &identifier);
+bool contains(const QString &identifier);
+/// The entry, which has no address from then on, so that no transfer is begun anew twice.
+std::optional<Entry> takeOnce(const QString &identifier);
+} // namespace TransferJournal
