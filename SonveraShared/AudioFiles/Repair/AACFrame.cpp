@@ -33,6 +33,8 @@ constexpr int eightShortWindows = 2;
 constexpr int maximumSections = 120;
 // Four element types with sixteen instance tags each.
 constexpr int maximumChannelElements = 64;
+// Noise may go on with fillers for long.
+constexpr int maximumElements = 128;
 
 struct AACICSInfo_s {
     bool isShort = false;
@@ -142,7 +144,8 @@ private:
 
 int FrameParser::read() {
     m_context->channelElementCount = 0;
-    for (bool isFirst = true;; isFirst = false) {
+    m_context->hasProgramConfiguration = false;
+    for (int count = 0; count < maximumElements; ++count) {
         const auto element = Element(bits(3));
         if (m_exhausted)
             return EndOfStream;
@@ -172,10 +175,11 @@ int FrameParser::read() {
             result = dataStream();
             break;
         case ProgramConfiguration:
+            m_context->hasProgramConfiguration = true;
             result = programConfiguration();
             break;
         case Fill:
-            result = tagOrCount == 0 && isFirst ? OutOfRange : fill(tagOrCount);
+            result = tagOrCount == 0 && count == 0 ? OutOfRange : fill(tagOrCount);
             break;
         case End:
             break;
@@ -185,6 +189,7 @@ int FrameParser::read() {
         if (result != 0)
             return result;
     }
+    return OutOfRange;
 }
 
 // The position of an element in the frame says which channels it carries, whatever its tag.
@@ -297,7 +302,13 @@ int FrameParser::programConfiguration() {
 int FrameParser::fill(quint32 count) {
     if (count == 15)
         count += bits(8) - 1;
-    return skipBytes(count);
+    if (count == 0)
+        return 0;
+    // Band replication belongs to the channels before it.
+    const quint32 extension = bits(4);
+    if ((extension == 13 || extension == 14) && m_context->channelElementCount == 0)
+        return OutOfRange;
+    return BRSkipBits(m_reader, qint64(count) * 8 - 4) ? 0 : EndOfStream;
 }
 
 int FrameParser::channelStream(AACICSInfo_s &info, bool isShared) {
@@ -342,6 +353,8 @@ int FrameParser::streamInformation(AACICSInfo_s &info) {
     info.hasPredictor = flag();
     if (!info.hasPredictor)
         return 0;
+    if (m_context->objectType == AACLowComplexity)
+        return ReservedBit;
     if (m_context->objectType == AACMain) {
         if (flag()) {
             const quint32 group = bits(5);
@@ -493,4 +506,9 @@ int AACReadFrame(BitReader_s *reader, AACContextType_s *context) {
         context->channelConfiguration < 0 || context->channelConfiguration > 7)
         return OutOfRange;
     return FrameParser(reader, context).read();
+}
+
+int AACChannelElementCountOf(int channelConfiguration) {
+    static constexpr int counts[] = {1, 1, 1, 2, 3, 3, 4, 5};
+    return channelConfiguration >= 0 && channelConfiguration <= 7 ? counts[channelConfiguration] : 0;
 }

@@ -2,7 +2,7 @@
 
 #include "SonveraShared/AudioFiles/Repair/BitReader.h"
 
-enum AACObjectType { AACMain = 1, AACLowComplexity = 2 };
+enum AACObjectType { AACMain = 1, AACLowComplexity = 2, AACLongTermPrediction = 4 };
 
 /// What a raw data block has to be read with, since it doesn't say so itself.
 struct AACContextType_s {
@@ -10,9 +10,13 @@ struct AACContextType_s {
     /// 0 to 7; 0 takes any channel elements.
     int channelConfiguration = 1;
     int samplingFrequencyIndex = 0;
-    /// Channel elements met in the frame so far.
+    // What the frame was found to hold.
     int channelElementCount = 0;
+    bool hasProgramConfiguration = false;
 };
+
+/// How many channel elements make a whole frame.
+int AACChannelElementCountOf(int channelConfiguration);
 
 /// Parses one raw data block, without decoding it, up to the byte boundary behind it. Returns 0, or a
 /// negative code when the bits at the reader's position are no such block; the reader's position is then of

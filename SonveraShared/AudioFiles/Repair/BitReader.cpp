@@ -11,7 +11,8 @@ bool BRFillBits(BitReader_s *reader, quint32 count) {
     const quint32 keptBytes = reader->bitCount / 8 - firstByte;
     const quint64 readOffset = reader->bufferOffset + reader->bitCount / 8;
     if (readOffset < reader->stream->size()) {
-        const quint32 wanted = std::max(refillSize, count / 8 + 1);
+        const quint32 wanted = quint32(
+            std::min<quint64>(std::max(refillSize, count / 8 + 1), reader->stream->size() - readOffset));
         if (firstByte > 0)
             std::memmove(reader->buffer.data(), reader->buffer.data() + firstByte, keptBytes);
         if (reader->buffer.size() < size_t(keptBytes) + wanted + padding)
@@ -35,7 +36,7 @@ bool BRSkipBits(BitReader_s *reader, qint64 count) {
         return true;
     }
     const qint64 target = qint64(reader->bufferOffset) * 8 + position;
-    if (target < 0)
+    if (target < 0 || quint64(target) > reader->stream->size() * 8)
         return false;
     reader->bufferOffset = quint64(target) / 8;
     reader->bitPosition = quint32(target % 8);

@@ -43,7 +43,8 @@ inline quint32 BRPeekBits(BitReader_s *reader, quint32 count) {
     return BREnsureBits(reader, count) ? BRPeekPaddedBits(reader, count) : ~0u;
 }
 
-/// Moves by `count` bits, forwards or backwards, also beyond the buffer.
+/// Moves by `count` bits, forwards or backwards, also beyond the buffer. False, without a move, where the
+/// file ends before.
 bool BRSkipBits(BitReader_s *reader, qint64 count);
 
 /// The same, consuming them when they are there.

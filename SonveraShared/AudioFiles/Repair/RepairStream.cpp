@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-static constexpr quint32 windowSize = 8192;
+static constexpr quint32 smallestWindow = 8192;
 
 bool RepairStream::open(const QString &path, Error *error) {
     if (!m_file.open(path, DiskFile::Mode::Writing, error))
         return false;
     m_size = m_file.size();
-    m_window.clear();
-    return true;
+    return m_size <= largestFile || fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
 }
 
 qint64 RepairStream::read(quint64 offset, void *bytes, quint64 count) {
@@ -20,7 +19,7 @@ qint64 RepairStream::read(quint64 offset, void *bytes, quint64 count) {
 }
 
 bool RepairStream::write(quint64 offset, QByteArrayView bytes) {
-    m_window.clear();
+    m_windowSize = 0;
     if (!m_file.writeAt(offset, bytes))
         return false;
     m_size = std::max(m_size, offset + quint64(bytes.size()));
@@ -28,8 +27,9 @@ bool RepairStream::write(quint64 offset, QByteArrayView bytes) {
 }
 
 const quint8 *RepairStream::fill(quint64 offset, quint32 count) {
-    m_window.resize(std::max(windowSize, count));
-    m_start = offset;
-    m_window.resize(size_t(std::max(read(offset, m_window.data(), m_window.size()), qint64(0))));
-    return m_window.size() >= count ? m_window.data() : nullptr;
+    if (m_window.size() < std::max(smallestWindow, count))
+        m_window.resize(std::max(smallestWindow, count));
+    m_windowStart = offset;
+    m_windowSize = quint64(std::max(read(offset, m_window.data(), m_window.size()), qint64(0)));
+    return m_windowSize >= count ? m_window.data() : nullptr;
 }

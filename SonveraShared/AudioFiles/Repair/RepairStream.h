@@ -8,15 +8,19 @@
 /// in memory, so that a search may walk byte by byte.
 class RepairStream {
 public:
-    /// Opens the file without changing it.
+    /// Sizes in the files that are repaired have 32 bits.
+    static constexpr quint64 largestFile = 0xFFFFFFFF;
+
+    /// Opens a file for reading and writing, without changing it. A larger one is left alone, which the error
+    /// says.
     bool open(const QString &path, Error *error = nullptr);
     /// Grows with what is written behind the end.
     quint64 size() const { return m_size; }
 
     /// The `count` bytes at `offset`, valid until the next call; null when the file ends before them.
     const quint8 *bytesAt(quint64 offset, quint32 count) {
-        if (offset >= m_start && offset - m_start + count <= m_window.size())
-            return m_window.data() + (offset - m_start);
+        if (offset >= m_windowStart && offset - m_windowStart + count <= m_windowSize)
+            return m_window.data() + (offset - m_windowStart);
         return fill(offset, count);
     }
     /// Reads past the window. Returns the number of bytes, fewer only at the end of the file; -1 on failure.
@@ -29,5 +33,6 @@ private:
     DiskFile m_file;
     quint64 m_size = 0;
     std::vector<quint8> m_window;
-    quint64 m_start = 0;
+    quint64 m_windowStart = 0;
+    quint64 m_windowSize = 0;
 };

@@ -43,7 +43,7 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
                 encodings.push_back({options, {objectType, configuration, index}});
             };
             add({"-ac", "2", "-profile:a", "aac_main"}, AACMain, 2);
-            add({"-ac", "2", "-profile:a", "aac_ltp", "-strict", "-2"}, AACLowComplexity, 2);
+            add({"-ac", "2", "-profile:a", "aac_ltp", "-strict", "-2"}, AACLongTermPrediction, 2);
             // The encoder writes a program configuration for layouts without a number.
             add({"-af", "aformat=channel_layouts=2.1"}, AACLowComplexity, 0);
             add({"-af", "aformat=channel_layouts=3.0"}, AACLowComplexity, 3);

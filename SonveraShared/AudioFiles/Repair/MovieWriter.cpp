@@ -1,0 +1,250 @@
+#include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
+
+#include "MPEG4/BigEndian.h"
+#include "Platform/Kernel/FourCharCode.h"
+#include "SonveraShared/AudioFiles/Repair/AACTables.h"
+
+#include <algorithm>
+
+static constexpr quint32 longestChunk = 6;
+
+// Times are kept in 32 bits; a longer duration reads as the longest.
+static quint32 shortDuration(quint64 duration) {
+    return quint32(std::min<quint64>(duration, ~0u));
+}
+
+static void addUnityMatrix(BigEndianWriter &out) {
+    for (quint32 value : {0x00010000u, 0u, 0u, 0u, 0x00010000u, 0u, 0u, 0u, 0x40000000u})
+        out.u32(value);
+}
+
+static Box addAtom_mvhd(const MediaDescription_s &movie, size_t trackCount) {
+    BigEndianWriter out;
+    out.u32(0).u32(movie.creationTime).u32(movie.creationTime).u32(movie.sampleRate);
+    out.u32(shortDuration(movie.duration)).u32(0x00010000).u16(0x0100).zeros(10);
+    addUnityMatrix(out);
+    out.zeros(24).u32(quint32(trackCount) + 1);
+    return {.type = fourCharCode("mvhd"), .content = out};
+}
+
+static Box addAtom_tkhd(const MediaDescription_s &movie, const MediaDescription_s &track) {
+    const quint32 flags = track.kind == MediaKind::Sound ? 1 : track.kind == MediaKind::Picture ? 3 : 14;
+    const quint64 duration =
+        track.sampleRate ? (track.duration * movie.sampleRate + track.sampleRate - 1) / track.sampleRate : 0;
+    BigEndianWriter out;
+    out.u32(flags).u32(track.creationTime).u32(track.creationTime).u32(track.trackID).u32(0);
+    out.u32(shortDuration(duration)).zeros(12).u16(track.kind == MediaKind::Sound ? 0x0100 : 0).u16(0);
+    addUnityMatrix(out);
+    return {.type = fourCharCode("tkhd"), .content = out.zeros(8)};
+}
+
+static Box addAtom_tref_chap(const MediaDescription_s &track) {
+    BigEndianWriter out;
+    for (quint32 reference : track.chapterReferences)
+        out.u32(reference);
+    return {.type = fourCharCode("tref"), .children = {{.type = fourCharCode("chap"), .content = out}}};
+}
+
+static Box addAtom_mdhd(const MediaDescription_s &track) {
+    return {.type = fourCharCode("mdhd"),
+        .content = BigEndianWriter()
+                       .u32(0)
+                       .u32(track.creationTime)
+                       .u32(track.creationTime)
+                       .u32(track.sampleRate)
+                       .u32(shortDuration(track.duration))
+                       .u32(0)};
+}
+
+static Box addAtom_hdlr(const MediaDescription_s &track) {
+    const quint32 handler = track.kind == MediaKind::Sound     ? fourCharCode("soun")
+                            : track.kind == MediaKind::Picture ? fourCharCode("vide")
+                                                               : fourCharCode("text");
+    return {.type = fourCharCode("hdlr"), .content = BigEndianWriter().zeros(8).u32(handler).zeros(13)};
+}
+
+static Box addAtom_gmhd() {
+    BigEndianWriter matrix;
+    addUnityMatrix(matrix);
+    return {.type = fourCharCode("gmhd"),
+        .children = {
+            {.type = fourCharCode("gmin"),
+                .content = BigEndianWriter().u32(0).u16(0x0040).u16(0x8000).u16(0x8000).u16(0x8000).u32(0)},
+            {.type = fourCharCode("text"), .content = matrix}}};
+}
+
+static Box addAtom_dinf() {
+    const Box sameFile{.type = fourCharCode("url "), .content = BigEndianWriter().u32(1)};
+    const Box references{
+        .type = fourCharCode("dref"), .content = BigEndianWriter().u32(0).u32(1).bytes(sameFile.toBytes())};
+    return {.type = fourCharCode("dinf"), .children = {references}};
+}
+
+static Box addAtom_esds(const MediaDescription_s &track) {
+    const auto descriptor = [](quint8 tag, quint8 size) {
+        return BigEndianWriter().u8(tag).u8(0x80).u8(0x80).u8(0x80).u8(size).result();
+    };
+    const int configuration =
+        track.objectType << 11 | AACSampleRateIndexFor(track.sampleRate) << 7 | track.channels << 3;
+    return {.type = fourCharCode("esds"),
+        .content = BigEndianWriter()
+                       .u32(0)
+                       .bytes(descriptor(3, 34))
+                       .u16(0)
+                       .u8(0)
+                       .bytes(descriptor(4, 20))
+                       .u8(0x40)
+                       .u8(0x15)
+                       .u8(0)
+                       .u16(track.bufferSize)
+                       .u32(track.maximumBitRate)
+                       .u32(track.averageBitRate)
+                       .bytes(descriptor(5, 2))
+                       .u16(quint16(configuration))
+                       .bytes(descriptor(6, 1))
+                       .u8(2)};
+}
+
+static Box addAtom_mp4a(const MediaDescription_s &track) {
+    return {.type = fourCharCode("mp4a"),
+        .content = BigEndianWriter()
+                       .zeros(6)
+                       .u16(1)
+                       .zeros(8)
+                       .u16(std::max<quint16>(track.channels, 2))
+                       .u16(16)
+                       .u32(0)
+                       .u32(track.sampleRate << 16),
+        .children = {addAtom_esds(track)}};
+}
+
+static Box addAtom_jpeg(const MediaDescription_s &track) {
+    return {.type = fourCharCode("jpeg"),
+        .content = BigEndianWriter()
+                       .zeros(6)
+                       .u16(1)
+                       .zeros(16)
+                       .u16(track.width)
+                       .u16(track.height)
+                       .u32(0x00480000)
+                       .u32(0x00480000)
+                       .u32(0)
+                       .u16(1)
+                       .zeros(32)
+                       .u16(24)
+                       .u16(0xFFFF)};
+}
+
+static Box addAtom_stsdtext() {
+    return {
+        .type = fourCharCode("text"), .content = BigEndianWriter().zeros(6).u16(1).u32(1).u32(1).zeros(35)};
+}
+
+static Box addAtom_stsd(const MediaDescription_s &track) {
+    return {.type = fourCharCode("stsd"),
+        .content = BigEndianWriter().u32(0).u32(1),
+        .children = {track.kind == MediaKind::Sound     ? addAtom_mp4a(track)
+                     : track.kind == MediaKind::Picture ? addAtom_jpeg(track)
+                                                        : addAtom_stsdtext()}};
+}
+
+static Box addAtom_stts(const MediaDescription_s &track) {
+    const quint32 count = quint32(track.sampleOffsets.size());
+    BigEndianWriter out;
+    if (track.kind == MediaKind::Sound) {
+        out.u32(0).u32(1).u32(count).u32(1024);
+    } else {
+        // When the others began is lost: each takes a moment, and the last one what is left.
+        out.u32(0).u32(count);
+        for (quint32 i = 1; i < count; ++i)
+            out.u32(1).u32(1);
+        out.u32(1).u32(shortDuration(std::max<quint64>(track.duration, count) - (count - 1)));
+    }
+    return {.type = fourCharCode("stts"), .content = out};
+}
+
+namespace {
+struct Chunks {
+    std::vector<quint64> offsets;
+    struct Run {
+        quint32 firstChunk;
+        quint32 samplesPerChunk;
+    };
+    std::vector<Run> runs;
+};
+} // namespace
+
+static Chunks calculateChuncksForOffsetsAndSizes(const MediaDescription_s &track) {
+    Chunks chunks;
+    quint32 samples = 0;
+    const auto closeChunk = [&] {
+        if (samples > 0 && (chunks.runs.empty() || chunks.runs.back().samplesPerChunk != samples))
+            chunks.runs.push_back({quint32(chunks.offsets.size()), samples});
+        samples = 0;
+    };
+    quint64 end = 0;
+    for (size_t i = 0; i < track.sampleOffsets.size(); ++i) {
+        if (samples == 0 || samples == longestChunk || track.sampleOffsets[i] != end) {
+            closeChunk();
+            chunks.offsets.push_back(track.sampleOffsets[i]);
+        }
+        ++samples;
+        end = track.sampleOffsets[i] + track.sampleSizes[i];
+    }
+    closeChunk();
+    return chunks;
+}
+
+static Box addAtom_stbl(const MediaDescription_s &track) {
+    Box table{.type = fourCharCode("stbl"), .children = {addAtom_stsd(track)}};
+    if (track.sampleOffsets.empty())
+        return table;
+    const Chunks chunks = calculateChuncksForOffsetsAndSizes(track);
+    BigEndianWriter runs, sizes, offsets;
+    runs.u32(0).u32(quint32(chunks.runs.size()));
+    for (const Chunks::Run &run : chunks.runs)
+        runs.u32(run.firstChunk).u32(run.samplesPerChunk).u32(1);
+    sizes.u32(0).u32(0).u32(quint32(track.sampleSizes.size()));
+    for (quint32 size : track.sampleSizes)
+        sizes.u32(size);
+    offsets.u32(0).u32(quint32(chunks.offsets.size()));
+    for (quint64 offset : chunks.offsets)
+        offsets.u32(quint32(offset));
+    table.children.push_back(addAtom_stts(track));
+    table.children.push_back({.type = fourCharCode("stsc"), .content = runs});
+    table.children.push_back({.type = fourCharCode("stsz"), .content = sizes});
+    table.children.push_back({.type = fourCharCode("stco"), .content = offsets});
+    return table;
+}
+
+static Box addAtom_minf(const MediaDescription_s &track) {
+    const Box header = track.kind == MediaKind::Sound
+                           ? Box{.type = fourCharCode("smhd"), .content = BigEndianWriter().zeros(8)}
+                       : track.kind == MediaKind::Picture
+                           ? Box{.type = fourCharCode("vmhd"), .content = BigEndianWriter().u32(1).zeros(8)}
+                           : addAtom_gmhd();
+    return {.type = fourCharCode("minf"), .children = {header, addAtom_dinf(), addAtom_stbl(track)}};
+}
+
+static Box addAtom_trak(const MediaDescription_s &movie, const MediaDescription_s &track) {
+    Box atom{.type = fourCharCode("trak"),
+        .children = {addAtom_tkhd(movie, track),
+            {.type = fourCharCode("mdia"),
+                .children = {addAtom_mdhd(track), addAtom_hdlr(track), addAtom_minf(track)}}}};
+    if (!track.chapterReferences.empty())
+        atom.children.push_back(addAtom_tref_chap(track));
+    return atom;
+}
+
+Box addAtom_moov(const MediaDescription_s &movie, const std::vector<MediaDescription_s> &tracks) {
+    Box atom{.type = fourCharCode("moov"), .children = {addAtom_mvhd(movie, tracks.size())}};
+    for (const MediaDescription_s &track : tracks)
+        atom.children.push_back(addAtom_trak(movie, track));
+    return atom;
+}
+
+quint8 AACSampleRateIndexFor(quint32 sampleRate) {
+    const auto end = AACSamplingFrequencies + AACSamplingFrequencyCount;
+    const auto found = std::find(AACSamplingFrequencies, end, sampleRate);
+    return found == end ? 15 : quint8(found - AACSamplingFrequencies);
+}

@@ -1,0 +1,262 @@
+#include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
+
+#include "SonveraShared/AudioFiles/Repair/AACFrame.h"
+#include "SonveraShared/AudioFiles/Repair/ChapterTextFrame.h"
+#include "SonveraShared/AudioFiles/Repair/PictureFrame.h"
+
+#include <algorithm>
+#include <numeric>
+
+static constexpr int longestFrame = 800000;
+
+int lengthOfFrame(BitReader_s *reader, MediaDescription_s &description) {
+    const quint64 start = BRReaderPosition(reader);
+    int result = -1;
+    switch (description.kind) {
+    case MediaKind::Picture: {
+        JPEGContextType_s context;
+        result = JPEGReadFrame(reader, &context);
+        if (result == 0 && context.width && context.height) {
+            description.width = context.width;
+            description.height = context.height;
+        }
+        break;
+    }
+    case MediaKind::ChapterText:
+        result = CTReadFrame(reader);
+        break;
+    case MediaKind::Sound: {
+        AACContextType_s context{.objectType = description.objectType,
+            .channelConfiguration = description.channels,
+            .samplingFrequencyIndex = AACSampleRateIndexFor(description.sampleRate)};
+        result = AACReadFrame(reader, &context);
+        // Noise passes for frames without any channel: every eighth byte of it says that a frame ends before
+        // it began.
+        if (context.channelElementCount < AACChannelElementCountOf(description.channels) ||
+            (context.hasProgramConfiguration && description.channels != 0))
+            result = -1;
+        break;
+    }
+    default:
+        break;
+    }
+    const quint64 length = (BRReaderPosition(reader) - start + 7) / 8;
+    return result == 0 && length <= longestFrame ? int(length) : -1;
+}
+
+namespace {
+
+class RawStreamChecker {
+public:
+    RawStreamChecker(RepairStream &stream, quint64 end, bool isStrict,
+        std::vector<MediaDescription_s> &descriptions, Progress_s *progress)
+        : m_reader(&stream)
+        , m_end(end)
+        , m_isStrict(isStrict)
+        , m_descriptions(descriptions)
+        , m_progress(progress) {}
+
+    std::optional<quint64> run(quint64 position, quint64 maximumSkipped) {
+        quint64 skipped = 0;
+        const auto skipTo = [&](quint64 next) {
+            skipped += next - position;
+            position = next;
+        };
+        skipTo(findFrames(position, maximumSkipped));
+        while (position < m_end && skipped <= maximumSkipped) {
+            if (const Frame frame = frameAt(position); frame.length) {
+                frame.description->sampleOffsets.push_back(position);
+                frame.description->sampleSizes.push_back(frame.length);
+                position += frame.length;
+            } else {
+                skipTo(findFrames(position + 1, maximumSkipped - skipped));
+            }
+            if (!ProgressSetCompletedUnitCount(m_progress, position))
+                return {};
+        }
+        return skipped <= maximumSkipped ? std::optional(skipped) : std::nullopt;
+    }
+
+private:
+    struct Frame {
+        MediaDescription_s *description = nullptr;
+        quint32 length = 0;
+    };
+
+    /// The first description's that has one there; a length of 0 when none has.
+    Frame frameAt(quint64 offset) {
+        for (MediaDescription_s &description : m_descriptions) {
+            BRSetReaderPosition(&m_reader, offset * 8);
+            const int length = lengthOfFrame(&m_reader, description);
+            if (length > 0 && (!m_isStrict || quint64(length) <= m_end - offset))
+                return {&description, quint32(length)};
+        }
+        return {};
+    }
+
+    /// The first place from `offset` on where the media data goes on, or the end. What is farther away than
+    /// `distance` isn't looked for.
+    quint64 findFrames(quint64 offset, quint64 distance) {
+        constexpr quint32 lookahead = 70000; // More than the longest chapter title.
+        const quint64 last = offset + std::min(distance, m_end - offset);
+        for (quint64 buffered = offset; offset <= last && offset < m_end; ++offset) {
+            if (offset >= buffered) {
+                BRSetReaderPosition(&m_reader, offset * 8);
+                BREnsureBits(&m_reader, 2 * lookahead * 8);
+                buffered = offset + lookahead;
+                if (!ProgressSetCompletedUnitCount(m_progress, offset))
+                    break;
+            }
+            if (startsFrames(offset))
+                return offset;
+        }
+        return m_end;
+    }
+
+    /// Noise passes for a frame of sound now and then, but not twice in a row.
+    bool startsFrames(quint64 offset) {
+        constexpr int convincingCount = 2;
+        for (int count = 0; count < convincingCount; ++count) {
+            const Frame frame = offset < m_end ? frameAt(offset) : Frame();
+            if (!frame.length)
+                return count > 0 && offset == m_end;
+            if (frame.description->kind != MediaKind::Sound)
+                return true;
+            offset += frame.length;
+        }
+        return true;
+    }
+
+    BitReader_s m_reader;
+    const quint64 m_end;
+    const bool m_isStrict;
+    std::vector<MediaDescription_s> &m_descriptions;
+    Progress_s *m_progress;
+};
+
+} // namespace
+
+std::optional<quint64> checkRawStream(RepairStream &stream, quint64 start, quint64 end, bool isStrict,
+    quint64 maximumSkipped, std::vector<MediaDescription_s> &descriptions, Progress_s *parent) {
+    Progress_s progress;
+    ProgressInit(&progress, end, parent);
+    return RawStreamChecker(stream, end, isStrict, descriptions, &progress).run(start, maximumSkipped);
+}
+
+static std::vector<MediaDescription_s> MP4FileCopySupportedMediaDescriptions(
+    const MP4File_s &file, const AudioProperties_s &properties) {
+    return {
+        {.kind = MediaKind::Sound,
+            .trackID = 1,
+            .creationTime = file.creationTime,
+            .channels = std::max<quint16>(properties.channels, 1),
+            .sampleRate = properties.sampleRate ? properties.sampleRate : 44100,
+            .bufferSize = 560,
+            .maximumBitRate = 60000,
+            .averageBitRate = 30000},
+        {.kind = MediaKind::ChapterText, .trackID = 3, .creationTime = file.creationTime, .sampleRate = 1000},
+        {.kind = MediaKind::Picture, .trackID = 4, .creationTime = file.creationTime, .sampleRate = 1000},
+    };
+}
+
+bool MP4FileComputeAudioPropertiesFromRawData(
+    MP4File_s &file, quint32 knownSampleRate, AudioProperties_s *properties, Progress_s *parent) {
+    constexpr quint64 probeSize = 300000;
+    std::vector<quint32> sampleRates{11025, 44100, 22050, 8000, 16000, 48000};
+    if (AACSampleRateIndexFor(knownSampleRate) != 15)
+        sampleRates.insert(sampleRates.begin(), knownSampleRate);
+
+    const quint64 start = file.mdat.offset + AtomHeaderSize;
+    const quint64 end = std::min(file.mdat.end(), file.stream.size());
+    if (start >= end)
+        return false;
+    // The beginning tells, unless it is damaged.
+    const quint64 places = end - start > probeSize ? 8 : 1;
+    Progress_s progress;
+    ProgressInit(&progress, places * 2 * sampleRates.size(), parent);
+    for (quint64 place = 0; place < places; ++place) {
+        const quint64 from = start + (end - start) * place / places;
+        const quint64 to = std::min(end, from + probeSize);
+        quint64 maximumSkipped = (to - from) / 10 * 7;
+        bool isFound = false;
+        for (quint16 channels : {1, 2}) {
+            for (quint32 sampleRate : sampleRates) {
+                const AudioProperties_s candidate{sampleRate, channels};
+                auto descriptions = MP4FileCopySupportedMediaDescriptions(file, candidate);
+                ProgressBecomeCurrentWithPendingUnitCount(&progress, 1);
+                const auto skipped =
+                    checkRawStream(file.stream, from, to, false, maximumSkipped, descriptions, &progress);
+                if (progress.isStopRequested || !ProgressResignCurrent(&progress))
+                    return false;
+                if (!skipped)
+                    continue;
+                *properties = candidate;
+                isFound = true;
+                if (*skipped == 0)
+                    return true;
+                maximumSkipped = *skipped - 1;
+            }
+        }
+        if (isFound)
+            return true;
+    }
+    return false;
+}
+
+quint32 AACCalculateMaxBitrate(const std::vector<quint32> &sizes, quint32 frameDuration, quint32 window) {
+    double mostBytes = 0, bytes = 0;
+    quint32 duration = 0;
+    for (quint32 size : sizes) {
+        bytes += size;
+        duration += frameDuration;
+        if (duration < window)
+            continue;
+        // What of this frame lies behind the window belongs to the next one.
+        duration -= window;
+        const double excess = double(size) * duration / frameDuration;
+        mostBytes = std::max(mostBytes, bytes - excess);
+        bytes = excess;
+    }
+    if (duration > 0)
+        mostBytes = std::max(mostBytes, bytes * window / duration);
+    return quint32(mostBytes * 8);
+}
+
+static void AACUpdateValuesUsingSamplesInformation(MediaDescription_s &sound) {
+    constexpr quint32 frameDuration = 1024;
+    const std::vector<quint32> &sizes = sound.sampleSizes;
+    const quint64 totalSize = std::accumulate(sizes.begin(), sizes.end(), quint64(0));
+    sound.duration = quint64(sizes.size()) * frameDuration;
+    sound.averageBitRate = sound.duration ? quint32(sound.sampleRate * totalSize * 8 / sound.duration) : 0;
+    sound.maximumBitRate = AACCalculateMaxBitrate(sizes, frameDuration, sound.sampleRate);
+    sound.bufferSize =
+        quint16(std::min<quint32>(sizes.empty() ? 0 : *std::ranges::max_element(sizes), 0xFFFF));
+}
+
+bool MP4FileComputeMediaDescriptionFromRawData(MP4File_s &file, const AudioProperties_s &properties,
+    std::vector<MediaDescription_s> *descriptions, Progress_s *parent) {
+    *descriptions = MP4FileCopySupportedMediaDescriptions(file, properties);
+    std::vector<ReadAtom_s> media = file.laterMdats;
+    media.insert(media.begin(), file.mdat);
+    Progress_s progress;
+    ProgressInit(&progress, file.stream.size(), parent);
+    for (const ReadAtom_s &mdat : media) {
+        const quint64 end = std::min(mdat.end(), file.stream.size());
+        if (mdat.offset + AtomHeaderSize >= end)
+            continue;
+        ProgressBecomeCurrentWithPendingUnitCount(&progress, end - mdat.offset);
+        if (!checkRawStream(
+                file.stream, mdat.offset + AtomHeaderSize, end, true, end, *descriptions, &progress) ||
+            !ProgressResignCurrent(&progress))
+            return false;
+    }
+
+    MediaDescription_s &sound = descriptions->front();
+    if (sound.sampleOffsets.empty())
+        return false;
+    AACUpdateValuesUsingSamplesInformation(sound);
+    for (MediaDescription_s &description : *descriptions)
+        if (description.kind != MediaKind::Sound)
+            description.duration = sound.duration * description.sampleRate / sound.sampleRate;
+    return true;
+}

@@ -1,0 +1,253 @@
+#include "SonveraShared/AudioFiles/Repair/SalvagedTrack.h"
+
+#include "MPEG4/BigEndian.h"
+#include "SonveraShared/AudioFiles/Repair/AACTables.h"
+#include "SonveraShared/AudioFiles/Repair/ByteSearch.h"
+#include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
+
+#include <algorithm>
+
+// Reads a whole atom; nothing unless it has that name and lies in the file.
+static std::optional<Box> readAtom(RepairStream &stream, quint64 offset, AtomID identifier) {
+    // A day of the shortest frames fits, and a damaged size doesn't take all memory.
+    constexpr quint64 largest = 256 << 20;
+    AtomHeader_s header;
+    if (!readAtomHeaderFrom(stream, offset, &header) || header.identifier != identifier ||
+        header.size < AtomHeaderSize || header.size > std::min(largest, stream.size() - offset))
+        return {};
+    QByteArray bytes(qsizetype(header.size), Qt::Uninitialized);
+    if (stream.read(offset, bytes.data(), header.size) != qint64(header.size))
+        return {};
+    return Box::parse(bytes);
+}
+
+// Reads the length of a descriptor with the given tag; false when there is another one.
+static bool enterDescriptor(BigEndianReader &reader, quint8 tag) {
+    if (reader.u8() != tag)
+        return false;
+    for (int i = 0; i < 4 && reader.u8() & 0x80; ++i)
+        ;
+    return reader.ok();
+}
+
+static void readAudioConfiguration(const Box &esds, ReadMediaDescription_s *track) {
+    BigEndianReader reader(esds.content);
+    reader.skip(4);
+    if (!enterDescriptor(reader, 3))
+        return;
+    reader.skip(3);
+    if (!enterDescriptor(reader, 4))
+        return;
+    reader.skip(13);
+    if (!enterDescriptor(reader, 5))
+        return;
+    const quint16 configuration = reader.u16();
+    if (!reader.ok())
+        return;
+    const int frequency = configuration >> 7 & 15;
+    track->objectType = quint8(configuration >> 11);
+    track->sampleRate = frequency < AACSamplingFrequencyCount ? AACSamplingFrequencies[frequency] : 0;
+    track->channels = configuration >> 3 & 15;
+}
+
+static MediaKind kindOf(quint32 handler, const Box &descriptions) {
+    switch (handler) {
+    case fourCharCode("soun"):
+        return MediaKind::Sound;
+    case fourCharCode("vide"):
+        return descriptions.find("jpeg") ? MediaKind::Picture : MediaKind::Other;
+    case fourCharCode("text"):
+        return descriptions.find("text") ? MediaKind::ChapterText : MediaKind::Other;
+    default:
+        return MediaKind::Other;
+    }
+}
+
+// Players refuse a whole file for a table that claims more rows than it has.
+static bool areTablesWhole(const Box &table) {
+    const struct {
+        const char *name;
+        qsizetype headerSize, rowSize;
+        bool isNeeded;
+    } tables[] = {{"stts", 8, 8, true}, {"stsc", 8, 12, true}, {"stsz", 12, 4, true}, {"stco", 8, 4, false},
+        {"co64", 8, 8, false}, {"ctts", 8, 8, false}, {"stss", 8, 4, false}};
+    for (const auto &[name, headerSize, rowSize, isNeeded] : tables) {
+        const Box *box = table.find(name);
+        if (!box && !isNeeded)
+            continue;
+        const bool hasRows = box && !(headerSize == 12 && box->u32At(4) != 0);
+        if (!box || box->content.size() < headerSize ||
+            (hasRows && box->u32At(headerSize - 4) > (box->content.size() - headerSize) / rowSize))
+            return false;
+    }
+    const Box *descriptions = table.find("stsd"), *runs = table.find("stsc");
+    const quint32 runCount = runs->u32At(4);
+    return descriptions && !descriptions->children.empty() &&
+           descriptions->u32At(4) == descriptions->children.size() && runCount > 0 &&
+           runs->u32At(qsizetype(runCount) * 12 - 4) <= readChunkOffsets(table).size();
+}
+
+static bool areReferencesWhole(const Box *references) {
+    if (!references)
+        return false;
+    BigEndianReader reader(references->content);
+    reader.skip(4);
+    const quint32 count = reader.u32();
+    for (quint32 i = 0; i < count && reader.ok(); ++i) {
+        const quint32 size = reader.u32();
+        reader.skip(size >= 12 ? qsizetype(size) - 4 : -1);
+    }
+    return count > 0 && reader.ok();
+}
+
+bool readTrackAndValidate(const Box &atom, ReadMediaDescription_s *track) {
+    const Box *header = atom.find("tkhd");
+    const Box *mediaHeader = atom.find("mdia.mdhd");
+    const Box *handler = atom.find("mdia.hdlr");
+    const Box *table = atom.find("mdia.minf.stbl");
+    if (!header || !mediaHeader || !handler || !table || !areTablesWhole(*table) ||
+        !areReferencesWhole(atom.find("mdia.minf.dinf.dref")))
+        return false;
+    if (header->version() > 1 || mediaHeader->version() > 1)
+        return false;
+    const bool isSound = handler->u32At(8) == fourCharCode("soun");
+    if (!isSound && table->find("stsd.mp4a"))
+        return false;
+
+    // Version 1 has longer times.
+    track->trackID = header->u32At(header->version() == 1 ? 20 : 12);
+    track->sampleRate = mediaHeader->u32At(mediaHeader->version() == 1 ? 20 : 12);
+    track->kind = kindOf(handler->u32At(8), *table->find("stsd"));
+    if (const Box *esds = table->find("stsd.mp4a.esds"))
+        readAudioConfiguration(*esds, track);
+    return true;
+}
+
+// Takes the samples that the file still holds. False when none is left, or sound is missing: its frames are
+// rather looked up in the media data.
+static bool readWholeSamples(RepairStream &stream, ReadMediaDescription_s *track, bool *isChanged) {
+    Box &table = *track->atom.find("mdia.minf.stbl");
+    // A damaged table may claim any number.
+    if (sampleCount(table) > stream.size())
+        return false;
+    track->samples = readSamples(table).value_or(std::vector<Mpeg4Sample>());
+    const size_t descriptionCount = table.find("stsd")->children.size();
+    const auto isDescribed = [&](const Mpeg4Sample &sample) {
+        return sample.description >= 1 && sample.description <= descriptionCount;
+    };
+    if (track->samples.size() != sampleCount(table) || !std::ranges::all_of(track->samples, isDescribed))
+        return false;
+    const auto isLost = [&](const Mpeg4Sample &sample) {
+        return sample.offset + sample.size > stream.size();
+    };
+    if (std::erase_if(track->samples, isLost) > 0) {
+        if (track->kind == MediaKind::Sound)
+            return false;
+        writeSamples(table, track->samples);
+        *isChanged = true;
+    }
+    return !track->samples.empty() && !(track->samples.size() == 1 && track->samples.front().size == 0);
+}
+
+// Whether the first samples are what the track's kind says.
+static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_s &track) {
+    constexpr size_t checkedCount = 500;
+    constexpr size_t toleratedCount = 50;
+    if (track.kind == MediaKind::Other)
+        return true;
+    MediaDescription_s description{.kind = track.kind,
+        .objectType = track.objectType,
+        .channels = track.channels,
+        .sampleRate = track.sampleRate};
+    const size_t count = std::min(checkedCount, track.samples.size());
+    size_t badCount = 0;
+    BitReader_s reader(&stream);
+    for (size_t i = 0; i < count && badCount <= toleratedCount; ++i) {
+        const quint64 end = track.samples[i].offset + track.samples[i].size;
+        for (quint64 position = track.samples[i].offset; position < end;) {
+            BRSetReaderPosition(&reader, position * 8);
+            const int length = lengthOfFrame(&reader, description);
+            if (length < 0) {
+                ++badCount;
+                break;
+            }
+            position += quint64(length);
+        }
+    }
+    return badCount <= toleratedCount && badCount < count;
+}
+
+bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Progress_s *parent) {
+    RepairStream &stream = file.stream;
+    quint64 offset = file.moov.isFound() ? file.moov.offset + AtomHeaderSize : file.ftypSize;
+    quint64 end = stream.size();
+    const std::optional<Box> header = readAtom(stream, offset, fourCharCode("mvhd"));
+    if (header) {
+        movie->timeScale = header->u32At(header->version() == 1 ? 20 : 12);
+        end = std::min(end, file.moov.end());
+    }
+
+    Progress_s progress;
+    ProgressInit(&progress, 1000, parent);
+    const auto search = [&](AtomID identifier, quint64 from) {
+        ProgressBecomeCurrentWithPendingUnitCount(&progress, 500);
+        AtomHeader_s found;
+        return findValidAtomNamed(stream, identifier, from, end, &found, &progress);
+    };
+    bool hasSound = false, isChanged = false;
+    // Without its header, the place of the movie atom says nothing about its tracks.
+    bool isLost = !header;
+    for (AtomHeader_s atom; offset + AtomHeaderSize <= end; offset += atom.size) {
+        if (isLost || !readAtomHeaderFrom(stream, offset, &atom) || atom.size < AtomHeaderSize ||
+            atom.size > end - offset) {
+            // A damaged atom hides those behind it.
+            const auto next =
+                hasSound && !header ? std::nullopt : search(fourCharCode("trak"), offset + !isLost);
+            if (const quint64 gap = next.value_or(end) - offset;
+                header && gap >= AtomHeaderSize && !file.writeHeader(offset, fourCharCode("free"), gap))
+                return false;
+            isLost = false;
+            if (!next || !readAtomHeaderFrom(stream, *next, &atom))
+                break;
+            offset = *next;
+        }
+        if (atom.identifier == fourCharCode("udta") && !movie->userData)
+            movie->userData = readAtom(stream, offset, atom.identifier);
+        if (atom.identifier != fourCharCode("trak"))
+            continue;
+        ReadMediaDescription_s track{.atom = readAtom(stream, offset, atom.identifier).value_or(Box())};
+        if (readTrackAndValidate(track.atom, &track) && readWholeSamples(stream, &track, &isChanged) &&
+            hasReadableSamples(stream, track)) {
+            hasSound |= track.kind == MediaKind::Sound;
+            movie->isFine |= header && track.kind == MediaKind::Sound && track.channels != 0;
+            movie->tracks.push_back(std::move(track));
+        } else if (!file.writeHeader(offset, fourCharCode("free"), atom.size)) {
+            return false;
+        }
+    }
+    movie->isFine &= !isChanged;
+    if (!movie->isFine && !movie->userData && !progress.isStopRequested) {
+        end = stream.size();
+        if (const auto found = search(fourCharCode("udta"), file.ftypSize))
+            movie->userData = readAtom(stream, *found, fourCharCode("udta"));
+    }
+    return !progress.isStopRequested;
+}
+
+quint32 findDescribedSampleRate(MP4File_s &file, Progress_s *parent) {
+    constexpr quint32 entrySize = 32;
+    const quint64 end = file.stream.size();
+    quint64 from = file.ftypSize;
+    while (const auto found = findIdentifier(file.stream, fourCharCode("mp4a"), from, end, parent)) {
+        from = *found + 1;
+        // The letters, six zeros, the data reference, and behind other fields the rate in 16.16 bits.
+        const quint8 *entry = file.stream.bytesAt(*found, entrySize);
+        if (!entry)
+            break;
+        const quint32 sampleRate = qFromBigEndian<quint16>(entry + 28);
+        if (qFromBigEndian<quint32>(entry + 4) == 0 && qFromBigEndian<quint32>(entry + 8) == 1 &&
+            AACSampleRateIndexFor(sampleRate) != 15)
+            return sampleRate;
+    }
+    return 0;
+}

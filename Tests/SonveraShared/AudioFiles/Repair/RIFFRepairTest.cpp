@@ -1,0 +1,82 @@
+#include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <QtEndian>
+
+namespace {
+
+QByteArray chunk(const char (&identifier)[5], const QByteArray &content, qint64 statedSize = -1) {
+    QByteArray size(4, '\0');
+    qToLittleEndian(quint32(statedSize < 0 ? content.size() : statedSize), size.data());
+    return identifier + size + content + QByteArray(statedSize < 0 ? content.size() & 1 : 0, '\0');
+}
+
+const QByteArray format =
+    chunk("fmt ", QByteArray::fromHex("01000100803E0000007D000002001000")); // 16 bits, 16 kHz
+const QByteArray sound = [] {
+    QByteArray samples;
+    for (int i = 0; i < 40000; ++i)
+        samples.append(char(i * i >> 3)).append(char(i >> 7));
+    return samples;
+}();
+
+struct Case {
+    const char *name;
+    QByteArray damaged;
+    /// Empty where the repair has to refuse or to change nothing.
+    QByteArray repaired;
+};
+
+QByteArray wave(const QByteArray &chunks) {
+    return chunk("RIFF", "WAVE" + chunks);
+}
+
+TEST(RIFFRepairTest, RepairsDamagedFiles) {
+    const QByteArray data = chunk("data", sound), openData = chunk("data", sound, 0), noise(22, '\x03');
+    const QByteArray intact = wave(format + data);
+    const auto unsized = [](QByteArray file) { return file.replace(4, 4, QByteArray(4, '\0')); };
+    const Case cases[] = {
+        {"healthy", intact, {}},
+        {"healthy, with chunks of others",
+            wave(chunk("bext", "someone") + format + chunk("fact", "1234") + data + chunk("id3 ", "title") +
+                 chunk("cue ", "1")),
+            {}},
+        {"not finished", unsized(wave(format + openData)), intact},
+        {"not finished, with chunks of others", unsized(wave(chunk("bext", "someone") + format + openData)),
+            wave(chunk("bext", "someone") + format + data)},
+        {"size written half-way", unsized(wave(format + chunk("data", sound, 1000))), intact},
+        {"end lost", intact.chopped(1000), wave(format + chunk("data", sound.chopped(1000)))},
+        {"garbage behind the sound", wave(format + data + noise),
+            wave(format + chunk("data", sound + noise))},
+        {"garbage before the sound", wave(format + noise + data),
+            wave(format + chunk("FLLR", noise.sliced(8), noise.size() - 8) + data)},
+        {"format inside a filler",
+            wave(chunk("JUNK", QByteArray(30, '\1') + format + QByteArray(20, '\2')) + openData),
+            wave(chunk("FLLR", QByteArray(30, '\1')) + format + chunk("FLLR", QByteArray(12, '\2')) + data)},
+        {"long format inside a filler",
+            wave(chunk("JUNK", QByteArray(30, '\1') + chunk("fmt ", QByteArray(40, '\5'))) + data),
+            wave(chunk("FLLR", QByteArray(30, '\1')) + chunk("fmt ", QByteArray(40, '\5')) + data)},
+        {"no room behind the format", wave(chunk("JUNK", format + "1234") + data), {}},
+        {"no format", wave(data), {}},
+        {"no sound", wave(format + noise), {}},
+        {"no RIFF file", "RIFX" + intact.sliced(4), {}},
+        {"only a header", intact.first(12), {}},
+    };
+    QTemporaryDir folder;
+    for (const Case &test : cases) {
+        SCOPED_TRACE(test.name);
+        QFile file(folder.filePath("memo.wav"));
+        ASSERT_TRUE(file.open(QFile::ReadWrite | QFile::Truncate));
+        file.write(test.damaged);
+        file.close();
+        EXPECT_EQ(RIFFRepair(file.fileName()), !test.repaired.isEmpty());
+        if (test.repaired.isEmpty())
+            continue;
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        EXPECT_EQ(file.readAll().toHex(), test.repaired.toHex());
+        EXPECT_FALSE(RIFFRepair(file.fileName()));
+    }
+}
+
+} // namespace
