@@ -1,9 +1,11 @@
 #include "Platform/Audio/AudioPlayer.h"
 #include "Platform/Audio/AudioBuffer.h"
+#include "Platform/Audio/LevelMeter.h"
 #include "Platform/Audio/SpeedSource.h"
 #include "Platform/Kernel/NotificationCenter.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cmath>
 #include <deque>
@@ -18,11 +20,15 @@ constexpr double TimesASecond = 25;
 /// Keeps the ring of an output filled, from a thread that may wait for the disk.
 class AudioPlayer::Feed {
 public:
+    struct Levels {
+        std::array<float, LevelMeter::MaximumChannels> average, peak;
+    };
+
     explicit Feed(std::shared_ptr<SpeedSource> source)
         : m_source(std::move(source))
         , m_ring(std::make_shared<SampleRing>(m_source->format(),
               std::max(PortionFrames, qint64(m_source->format().sampleRate * BufferedSeconds))))
-        , m_marks{{0, m_source->position()}} {}
+        , m_marks{{0, m_source->position(), levels()}} {}
 
     ~Feed() {
         m_stream.reset();
@@ -41,19 +47,20 @@ public:
 
     /// The source's frame that is heard now.
     qint64 position() {
-        const double sampleRate = m_ring->format().sampleRate;
-        double heard = double(m_ring->framesRead()) - m_stream->latency() * sampleRate;
-        if (m_drainedAt)
-            heard += (MainLoop::shared().uptime() - *m_drainedAt) * sampleRate;
         const std::lock_guard lock(m_mutex);
-        while (m_marks.size() > 2 && double(m_marks[1].played) <= heard)
-            m_marks.pop_front();
-        const Mark from = m_marks.front();
+        const double heard = dropHeardMarks();
+        const Mark &from = m_marks.front();
         if (m_marks.size() < 2 || heard <= double(from.played))
             return from.source;
-        const Mark to = m_marks[1];
+        const Mark &to = m_marks[1];
         const double part = (heard - double(from.played)) / double(to.played - from.played);
         return from.source + std::llround(std::min(part, 1.0) * double(to.source - from.source));
+    }
+
+    float power(std::array<float, LevelMeter::MaximumChannels> Levels::*kind, int channel) {
+        const std::lock_guard lock(m_mutex);
+        dropHeardMarks();
+        return (m_marks[m_marks.size() > 1].levels.*kind).at(size_t(channel));
     }
 
     /// Whether the last frame has been heard.
@@ -72,10 +79,32 @@ public:
     }
 
 private:
+    /// The end of a portion, and how loud it was.
     struct Mark {
         qint64 played;
         qint64 source;
+        Levels levels;
     };
+
+    Levels levels() const {
+        Levels levels;
+        for (int channel = 0; channel < LevelMeter::MaximumChannels; ++channel) {
+            levels.average[size_t(channel)] = m_meter.averagePower(channel);
+            levels.peak[size_t(channel)] = m_meter.peakPower(channel);
+        }
+        return levels;
+    }
+
+    /// Leaves the two marks around the frame that is heard now, and answers that frame. With the mutex taken.
+    double dropHeardMarks() {
+        const double sampleRate = m_ring->format().sampleRate;
+        double heard = double(m_ring->framesRead()) - m_stream->latency() * sampleRate;
+        if (m_drainedAt)
+            heard += (MainLoop::shared().uptime() - *m_drainedAt) * sampleRate;
+        while (m_marks.size() > 2 && double(m_marks[1].played) <= heard)
+            m_marks.pop_front();
+        return heard;
+    }
 
     void run() {
         AudioBuffer portion(m_ring->format(), PortionFrames);
@@ -89,8 +118,9 @@ private:
             Error error;
             const qint64 frames = m_source->read(portion.samples(), PortionFrames, &error);
             if (frames > 0) {
+                m_meter.measure(portion.samples(), frames, portion.format());
                 const std::lock_guard lock(m_mutex);
-                m_marks.push_back({m_ring->framesWritten() + frames, m_source->position()});
+                m_marks.push_back({m_ring->framesWritten() + frames, m_source->position(), levels()});
             }
             if (frames > 0)
                 m_ring->write(portion.samples(), frames);
@@ -109,6 +139,7 @@ private:
     const std::shared_ptr<SampleRing> m_ring;
     std::unique_ptr<AudioStream> m_stream;
     std::optional<double> m_drainedAt;
+    LevelMeter m_meter;
     std::mutex m_mutex;
     std::deque<Mark> m_marks;
     Error m_error;
@@ -201,6 +232,14 @@ void AudioPlayer::seek(const MediaTime &time) {
     if (wasPlaying && !start())
         storeRate(0);
     tellTime();
+}
+
+float AudioPlayer::averagePower(int channel) const {
+    return m_feed ? m_feed->power(&Feed::Levels::average, channel) : LevelMeter::Silence;
+}
+
+float AudioPlayer::peakPower(int channel) const {
+    return m_feed ? m_feed->power(&Feed::Levels::peak, channel) : LevelMeter::Silence;
 }
 
 Error AudioPlayer::error() const {

@@ -33,6 +33,11 @@ public:
     /// Clamped to the item.
     void seek(const MediaTime &time);
 
+    /// How loud is what is heard now, in decibels, for a channel below LevelMeter::MaximumChannels; -120
+    /// while nothing plays.
+    float averagePower(int channel) const;
+    float peakPower(int channel) const;
+
     /// Why the item or the output failed, until the next item or start.
     Error error() const;
 

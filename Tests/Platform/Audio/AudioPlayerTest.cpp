@@ -161,6 +161,18 @@ TEST_F(AudioPlayerTest, FollowsTheOutputButNeverFromHeadphonesToTheSpeaker) {
     EXPECT_EQ(player->rate(), 0);
 }
 
+TEST_F(AudioPlayerTest, MeasuresWhatIsHeardNow) {
+    // The samples grow by one each time: after a second they are 8000 times full scale.
+    player->replaceItem(std::make_unique<Counting>(80000));
+    EXPECT_EQ(player->averagePower(0), -120);
+    ASSERT_TRUE(player->setRate(1));
+    advance(1);
+    EXPECT_NEAR(player->peakPower(0), 20 * std::log10(8000), 1);
+    EXPECT_NEAR(player->averagePower(0), 20 * std::log10(7500), 1);
+    player->pause();
+    EXPECT_EQ(player->peakPower(0), -120);
+}
+
 TEST_F(AudioPlayerTest, SwapsTheItemWhilePlaying) {
     player->replaceItem(std::make_unique<Counting>(80000));
     ASSERT_TRUE(player->setRate(1));
