@@ -71,6 +71,7 @@ public:
         WritingForMoving = 2,
         WritingForMerging = 4,
         WritingForReplacing = 8,
+        /// Presenters aren't asked to save or to give the file up.
         WritingContentIndependentMetadataOnly = 16,
     };
     using Accessor = std::function<void(const Url &)>;

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/FileWrites.h"
+#include "Platform/Kernel/SystemLog.h"
 
 #include <QTextBoundaryFinder>
 #include <QUuid>
@@ -108,6 +109,23 @@ bool syncItem(const QByteArray &path) {
     return result == 0;
 }
 
+/// Brings an item with all below it to the disk.
+bool syncTree(const QByteArray &path) {
+    struct stat status;
+    if (!isThere(path, &status))
+        return false;
+    if (S_ISDIR(status.st_mode)) {
+        QList<QByteArray> names;
+        if (!readNames(path, names) || !std::all_of(names.begin(), names.end(), [&](const QByteArray &name) {
+                return syncTree(path + '/' + name);
+            }))
+            return false;
+    } else if (!S_ISREG(status.st_mode)) {
+        return true;
+    }
+    return syncItem(path);
+}
+
 /// Copies an item near `target` and brings it to the disk. Empty on failure, with nothing left behind.
 QByteArray copyNear(
     const QByteArray &from, const QByteArray &target, bool sync, const CopyProgress &progress, Error *error) {
@@ -197,11 +215,22 @@ bool sameItems(const QByteArray &first, const QByteArray &second) {
         [&](const QByteArray &name) { return sameItems(first + '/' + name, second + '/' + name); });
 }
 
+/// Whether a name can be given as a text and found again by it.
+bool isText(const QByteArray &folder, const QByteArray &name) {
+    if (textOf(name).toUtf8() == name)
+        return true;
+    systemLog("Left out an item whose name isn't UTF-8: %@",
+        textOf(folder) + u'/' + QString::fromLatin1(name.toPercentEncoding()));
+    return false;
+}
+
 bool listBelow(const QByteArray &folder, const QByteArray &prefix, QStringList &result) {
     QList<QByteArray> names;
     if (!readNames(folder, names))
         return false;
     for (const QByteArray &name : names) {
+        if (!isText(folder, name))
+            continue;
         const QByteArray path = folder + '/' + name;
         struct stat status;
         result.append(textOf(prefix + name));
@@ -239,8 +268,10 @@ QStringList FileManager::contentsOfFolder(const QString &path, Error *error) con
     }
     QStringList result;
     result.reserve(names.size());
-    for (const QByteArray &name : names)
-        result.append(textOf(name));
+    for (const QByteArray &name : names) {
+        if (isText(folder, name))
+            result.append(textOf(name));
+    }
     return result;
 }
 
@@ -477,7 +508,7 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
         source = copyNear(given, target, true, {}, error);
         if (source.isEmpty())
             return false;
-    } else if (S_ISREG(status.st_mode) && !syncItem(given)) {
+    } else if (!syncTree(given)) {
         return failed(error, given, true);
     }
     if ((old.st_mode & S_IFMT) == (status.st_mode & S_IFMT) && !S_ISLNK(status.st_mode))
@@ -486,6 +517,7 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
 
     FileWrites &writes = FileWrites::current();
     int result;
+    QList<QByteArray> unneeded;
     if (!S_ISDIR(old.st_mode) && !S_ISDIR(status.st_mode)) {
         result = writes.rename(source.constData(), target.constData());
     } else {
@@ -498,18 +530,25 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
                 result = writes.rename(source.constData(), target.constData());
                 const int number = errno;
                 if (result == 0)
-                    discardTree(aside);
+                    unneeded.append(aside);
                 else
                     ::rename(aside.constData(), target.constData());
                 errno = number;
             }
         } else if (result == 0) {
-            discardTree(source);
+            unneeded.append(source);
         }
     }
     const int number = errno;
-    if (source != given)
-        discardTree(result == 0 ? given : source);
+    if (source != given && result == 0)
+        unneeded.append(given);
+    else if (source != given)
+        discardTree(source);
+    // Until the new item's name is on the disk, the others may be all that a power loss leaves.
+    if (!unneeded.isEmpty())
+        syncItem(parentOf(target));
+    for (const QByteArray &item : unneeded)
+        discardTree(item);
     return result == 0 || failed(error, number, target);
 }
 

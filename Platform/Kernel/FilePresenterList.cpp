@@ -73,7 +73,6 @@ void FilePresenterList::add(const std::shared_ptr<FilePresenter> &presenter) {
 
 bool FilePresenterList::remove(const FilePresenter *presenter) {
     std::vector<Entry> removed;
-    std::shared_ptr<FileWatcher> unused;
     bool wasThere = false;
     {
         const std::lock_guard lock(m_mutex);
@@ -84,8 +83,6 @@ bool FilePresenterList::remove(const FilePresenter *presenter) {
             removed.push_back(entry);
             return true;
         });
-        if (m_entries.empty())
-            unused = std::exchange(m_watcher, nullptr);
     }
     for (const Entry &entry : removed)
         stopWatching(entry);
@@ -116,6 +113,8 @@ QList<std::shared_ptr<FilePresenter>> FilePresenterList::presenters() {
 
 void FilePresenterList::ask(const std::shared_ptr<FileRequest> &request) {
     for (const FileRequest::Place &place : request->places()) {
+        if (place.writes && (place.options & FileCoordinator::WritingContentIndependentMetadataOnly))
+            continue;
         std::vector<Entry> asked;
         {
             const std::lock_guard lock(m_mutex);
@@ -124,7 +123,8 @@ void FilePresenterList::ask(const std::shared_ptr<FileRequest> &request) {
                     const bool deletesBelow = place.writes &&
                                               (place.options & FileCoordinator::WritingForDeleting) &&
                                               isBelow(place.path, entry.path);
-                    return entry.key != request->owner().presenter && !place.path.isEmpty() &&
+                    return !isSamePresenter(entry.presenter, request->owner().presenter) &&
+                           !place.path.isEmpty() &&
                            (entry.path == place.path || (place.writes && isBelow(entry.path, place.path)) ||
                                deletesBelow);
                 });
@@ -225,7 +225,7 @@ void FilePresenterList::tell(FileEvent event) {
     }
     for (Entry &entry : m_entries) {
         const bool isItsOwn = std::any_of(m_accesses.begin(), m_accesses.end(), [&](const Access &access) {
-            return access.presenter == entry.key &&
+            return isSamePresenter(access.presenter, entry.presenter) &&
                    std::any_of(access.paths.begin(), access.paths.end(), [&](const QByteArray &path) {
                        return path == event.path || isBelow(event.path, path);
                    });

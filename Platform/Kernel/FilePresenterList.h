@@ -34,7 +34,7 @@ private:
     };
     struct Access {
         const FileRequest *request;
-        const FilePresenter *presenter;
+        std::weak_ptr<FilePresenter> presenter;
         std::vector<QByteArray> paths;
     };
     static Url urlFor(const Entry &entry, const QByteArray &path);
@@ -53,5 +53,6 @@ private:
     std::vector<Access> m_accesses;
     /// Moves of which the file system tells but one half, or that it doesn't know as moves.
     std::vector<std::pair<QByteArray, QByteArray>> m_knownMoves;
+    /// Made for the first presenter and kept: another one may be about to enter while the last one leaves.
     std::shared_ptr<FileWatcher> m_watcher;
 };

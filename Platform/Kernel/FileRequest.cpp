@@ -53,7 +53,7 @@ FileRequest::~FileRequest() {
 
 bool FileRequest::mustWaitFor(const FileRequest &other) const {
     if (other.m_state != State::Granted || other.m_owner.coordinator == m_owner.coordinator ||
-        (m_owner.presenter && other.m_owner.presenter == m_owner.presenter) ||
+        isSamePresenter(m_owner.presenter, other.m_owner.presenter) ||
         (m_thread != std::thread::id() && other.m_thread == m_thread))
         return false;
     const auto excludes = [](const Place &writer, const Place &place) {

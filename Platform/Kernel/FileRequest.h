@@ -6,6 +6,14 @@
 #include <thread>
 #include <vector>
 
+/// False for none. An access may outlive its presenter, whose address may then be another one's.
+inline bool isSamePresenter(
+    const std::weak_ptr<FilePresenter> &first, const std::weak_ptr<FilePresenter> &second) {
+    const std::weak_ptr<FilePresenter> none;
+    return (first.owner_before(none) || none.owner_before(first)) && !first.owner_before(second) &&
+           !second.owner_before(first);
+}
+
 /// A coordinated call: what it wants to read and write, and whether its turn has come.
 ///
 /// Everything that it wants is granted in one go, so that two calls can't each hold what the other one needs.
@@ -21,7 +29,7 @@ public:
     /// Who asks. Requests of one coordinator or one presenter never wait for each other.
     struct Owner {
         std::shared_ptr<std::atomic<bool>> coordinator;
-        const FilePresenter *presenter = nullptr;
+        std::weak_ptr<FilePresenter> presenter;
     };
 
     FileRequest(const Owner &owner, const std::vector<Place> &places);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -34,8 +35,15 @@ bool readAt(int file, char *data, qint64 size, qint64 offset) {
 
 /// A copy that no other program knows. -1, with errno set, on failure.
 int copyPrivately(int file, qint64 offset, qint64 length) {
-    const int copy =
-        ::open(Containers::temporary().toUtf8().constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const QByteArray folder = Containers::temporary().toUtf8();
+    int copy = ::open(folder.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (copy < 0) {
+        // Not every file system knows files without a name.
+        QByteArray name = folder + "/.copy-XXXXXX";
+        copy = ::mkostemp(name.data(), O_CLOEXEC);
+        if (copy >= 0)
+            ::unlink(name.constData());
+    }
     if (copy < 0)
         return -1;
     QByteArray buffer(std::min<qint64>(length, 1 << 20), Qt::Uninitialized);

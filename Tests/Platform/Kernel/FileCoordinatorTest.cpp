@@ -158,6 +158,25 @@ TEST_F(FileCoordinatorTest, NeverWaitsForItself) {
     EXPECT_EQ(depth, 1);
 }
 
+TEST_F(FileCoordinatorTest, AnAccessOutlivesItsPresenter) {
+    alignas(Presenter) std::byte place[sizeof(Presenter)];
+    const auto make = [&] {
+        return std::shared_ptr<Presenter>(
+            new (place) Presenter(Url()), [](Presenter *presenter) { presenter->~Presenter(); });
+    };
+    auto presenter = make();
+    const auto access = FileCoordinator(presenter).beginWriting(file, 0);
+    presenter = nullptr;
+    presenter = make(); // At the same address.
+    FileCoordinator coordinator(presenter);
+    const auto queue = DispatchQueue::serial("later");
+    bool granted = true;
+    coordinator.readAsync(file, 0, queue, [&](const Url &, const Error &error) { granted = !error; });
+    coordinator.cancel();
+    queue->drain();
+    EXPECT_FALSE(granted);
+}
+
 TEST_F(FileCoordinatorTest, CancelEndsTheWaiting) {
     FileCoordinator holder;
     const auto access = holder.beginWriting(file, 0);
@@ -232,6 +251,11 @@ TEST_F(FileCoordinatorTest, PresentersSaveBeforeOthersRead) {
     bool wasRead = false;
     EXPECT_TRUE(FileCoordinator().read(file, 0, [&](const Url &) { wasRead = memo->next() == "save"; }));
     EXPECT_TRUE(wasRead);
+    FileCoordinator().write(file,
+        FileCoordinator::WritingForMerging | FileCoordinator::WritingContentIndependentMetadataOnly,
+        [&](const Url &) { EXPECT_FALSE(isFree(file, false)); });
+    EXPECT_EQ(memo->next(), "save"); // Asked for by the probe alone.
+    memo->presentedItemQueue()->drain();
     memo->refusal = Error::cocoa(CocoaError::FileWriteOutOfSpace);
     Error error;
     EXPECT_FALSE(FileCoordinator().read(

@@ -2,10 +2,12 @@
 
 #include "Platform/Kernel/Containers.h"
 #include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QTemporaryDir>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -133,6 +135,24 @@ TEST_F(FileManagerTest, FindsNamesInEitherUnicodeForm) {
     ASSERT_TRUE(files.removeItem(at(composed)));
     EXPECT_TRUE(files.moveItem(at(decomposed), at(composed), &error));
     EXPECT_EQ(names(), QStringList{composed});
+}
+
+TEST_F(FileManagerTest, ListsOnlyWhatCanBeOpened) {
+    write("memo", "1");
+    const QByteArray foreign = folder.path().toUtf8() + "/caf\xe9";
+    ASSERT_EQ(::mkdir(foreign.constData(), 0700), 0);
+    QStringList lines;
+    setSystemLogHandler([&](const QString &line) { lines.append(line); });
+    EXPECT_EQ(names(), QStringList("memo"));
+    EXPECT_EQ(files.subpaths(folder.path()), QStringList("memo"));
+    setSystemLogHandler({});
+    EXPECT_EQ(lines.size(), 2);
+    EXPECT_TRUE(lines.value(0).contains("caf%E9"));
+    // A copy of the folder is whole all the same.
+    ASSERT_TRUE(files.copyItem(folder.path(), folder.path() + "-copy", &error));
+    EXPECT_TRUE(files.contentsEqual(folder.path(), folder.path() + "-copy"));
+    files.removeItem(folder.path() + "-copy");
+    files.removeItem(folder.path()); // Its own class can't remove such names.
 }
 
 TEST_F(FileManagerTest, NeverShortensAGivenName) {
