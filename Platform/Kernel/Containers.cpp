@@ -38,6 +38,10 @@ QString Containers::home() {
         homePath = !given.isEmpty() ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
                                     : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
                                           QStringLiteral("/Sonvera");
+        const QByteArray name = QFile::encodeName(homePath);
+        struct stat info;
+        if (::stat(name.constData(), &info) == 0 && (info.st_mode & 077))
+            ::chmod(name.constData(), 0700);
     }
     makePrivateFolder(homePath);
     return homePath;

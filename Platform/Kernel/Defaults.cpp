@@ -38,6 +38,18 @@ void postChange() {
     NotificationCenter::defaultCenter().post(Defaults::didChange);
 }
 
+/// Moves a damaged file to a free name.
+bool setAside(const QString &path) {
+    const QString name = path + QStringLiteral(".damaged");
+    Error error;
+    bool isMoved = FileManager::defaultManager().moveItem(path, name, &error);
+    for (int number = 2; !isMoved && error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists); ++number) {
+        error = {};
+        isMoved = FileManager::defaultManager().moveItem(path, name + QString::number(number), &error);
+    }
+    return isMoved;
+}
+
 } // namespace
 
 struct Defaults::Private : std::enable_shared_from_this<Private> {
@@ -48,7 +60,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         if (isMap(contents))
             stored = contents.toMap();
         else if (error.is(CocoaErrorDomain, CocoaError::PropertyListReadCorrupt) || !error)
-            FileManager::defaultManager().moveItem(path, path + QStringLiteral(".damaged"));
+            isReadable = setAside(path);
         else
             isReadable = error.isNoSuchFile();
     }

@@ -1,31 +1,54 @@
 #include "Platform/Kernel/Secrets.h"
 
 #include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/Defaults.h"
+#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/FileSecrets.h"
 #include "Platform/Kernel/ServiceSecrets.h"
 
+namespace {
+
+/// Stands in while no store can be chosen.
+class UnreachableSecrets : public Secrets {
+public:
+    Result add(const Attributes &, const QByteArray &, const QString &) override {
+        return Result::Unreachable;
+    }
+    Result find(const Attributes &, QList<Item> *) override { return Result::Unreachable; }
+    Result update(const Attributes &, const QByteArray &, const Attributes &) override {
+        return Result::Unreachable;
+    }
+    Result remove(const Attributes &) override { return Result::Unreachable; }
+};
+
+} // namespace
+
 Secrets &Secrets::shared() {
-    static const QString choiceKey = QStringLiteral("SecretStore");
-    static const QString serviceChoice = QStringLiteral("service");
-    static const QString fileChoice = QStringLiteral("file");
+    // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
+    static const QString folder = Containers::library() + QStringLiteral("/Secrets");
+    static const QString serviceMark = Containers::library() + QStringLiteral("/SecretService");
     static ServiceSecrets service;
-    static FileSecrets file(Containers::library() + QStringLiteral("/Secrets"));
+    static FileSecrets file(folder);
+    static UnreachableSecrets unreachable;
     static std::mutex mutex;
 
     const std::lock_guard lock(mutex);
-    Defaults &defaults = Defaults::standard();
-    QString choice = defaults.string(choiceKey);
-    if (choice.isEmpty()) {
-        const auto availability = ServiceSecrets::availability();
-        // A service that fails now is asked again next time.
-        if (availability == ServiceSecrets::Availability::Failing)
-            return service;
-        choice = availability == ServiceSecrets::Availability::Present ? serviceChoice : fileChoice;
-        defaults.set(choiceKey, choice);
-        defaults.synchronize();
-    }
-    if (choice == fileChoice)
+    FileManager &files = FileManager::defaultManager();
+    if (files.fileExists(folder))
         return file;
-    return service;
+    if (files.fileExists(serviceMark))
+        return service;
+    // A choice that can't be made or recorded now is tried again next time; secrets never go to two stores.
+    switch (ServiceSecrets::availability()) {
+    case ServiceSecrets::Availability::Present:
+        if (files.writeFile("chosen\n", serviceMark))
+            return service;
+        break;
+    case ServiceSecrets::Availability::Absent:
+        if (files.createFolder(folder, true, {{FileAttribute::permissions, 0700}}))
+            return file;
+        break;
+    case ServiceSecrets::Availability::Failing:
+        break;
+    }
+    return unreachable;
 }

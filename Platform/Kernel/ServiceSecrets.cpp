@@ -103,14 +103,16 @@ CollectionPointer defaultCollection(SecretService *service, GError **error) {
 } // namespace
 
 ServiceSecrets::Availability ServiceSecrets::availability() {
-    // Without an address, GLib would start a bus of its own.
-    if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") &&
-        !QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus")))
+    const QByteArray address = qgetenv("DBUS_SESSION_BUS_ADDRESS");
+    // Without an address, GLib would start a bus of its own. "disabled:" is how users say that there is none.
+    if (address == "disabled:" ||
+        (address.isEmpty() &&
+            !QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus"))))
         return Availability::Absent;
     g_autoptr(GError) error = nullptr;
     g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error);
     if (!bus)
-        return Availability::Absent;
+        return Availability::Failing;
     const ServicePointer service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error));
     if (service)
         return Availability::Present;

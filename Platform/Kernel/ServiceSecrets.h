@@ -6,7 +6,8 @@
 class ServiceSecrets : public Secrets {
 public:
     enum class Availability { Present, Absent, Failing };
-    /// Absent when there is no session bus, or nobody on it offers the service.
+    /// Absent when there is no session bus, or nobody on it offers the service; failing when one can't be
+    /// reached.
     static Availability availability();
 
     Result add(const Attributes &attributes, const QByteArray &secret, const QString &label) override;

@@ -23,6 +23,10 @@ TEST(Containers, AnswersFoldersThatExistAndArePrivate) {
     // Also after somebody emptied the tree.
     ASSERT_TRUE(QDir(home).removeRecursively());
     EXPECT_EQ(modeOf(Containers::caches()), 0700);
+    // And at the next start when somebody opened it to others.
+    ASSERT_EQ(::chmod(QFile::encodeName(home).constData(), 0755), 0);
+    Containers::reset();
+    EXPECT_EQ(modeOf(Containers::home()), 0700);
 }
 
 TEST(Containers, GroupNamesNeverLeaveTheTree) {

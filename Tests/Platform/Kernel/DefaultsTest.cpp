@@ -92,19 +92,24 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
 }
 
-TEST_F(DefaultsTest, SetsADamagedFileAside) {
+TEST_F(DefaultsTest, SetsEveryDamagedFileAside) {
     QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write("bplist00 and nothing else");
-    file.close();
-    {
-        Defaults defaults(path);
-        EXPECT_TRUE(defaults.dictionary().isEmpty());
-        defaults.set(QStringLiteral("a"), 1);
+    for (const char *aside : {".damaged", ".damaged2", ".damaged3"}) {
+        const QByteArray contents = QByteArray("bplist00 and nothing else") + aside;
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(contents);
+        file.close();
+        {
+            Defaults defaults(path);
+            EXPECT_TRUE(defaults.dictionary().isEmpty());
+            defaults.set(QStringLiteral("a"), 1);
+        }
+        EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+        QFile kept(path + aside);
+        ASSERT_TRUE(kept.open(QIODevice::ReadOnly)) << aside;
+        EXPECT_EQ(kept.readAll(), contents);
     }
-    EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
-    EXPECT_TRUE(QFile::exists(path + QStringLiteral(".damaged")));
 }
 
 TEST_F(DefaultsTest, ManyThreadsMayUseIt) {

@@ -1,7 +1,6 @@
 #include "Platform/Kernel/Secrets.h"
 
 #include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/Defaults.h"
 #include "Platform/Kernel/FileSecrets.h"
 #include "Platform/Kernel/ServiceSecrets.h"
 
@@ -167,14 +166,16 @@ private:
 
 TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     EXPECT_EQ(ServiceSecrets::availability(), ServiceSecrets::Availability::Absent);
+    QList<Secrets::Item> items;
+    // A bus that can't be reached now decides nothing.
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere/bus");
+    EXPECT_EQ(Secrets::shared().add(item("x", "y"), "z", {}), Result::Unreachable);
     PrivateKeyring keyring;
     ASSERT_EQ(ServiceSecrets::availability(), ServiceSecrets::Availability::Present);
     Secrets &secrets = Secrets::shared();
     checkContract(secrets);
-    EXPECT_EQ(Defaults::standard().string(QStringLiteral("SecretStore")), QStringLiteral("service"));
     EXPECT_FALSE(QFile::exists(Containers::library() + QStringLiteral("/Secrets")));
 
-    QList<Secrets::Item> items;
     keyring.stop();
     EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Unreachable);
     EXPECT_EQ(Secrets::shared().add(item("x", "y"), "z", {}), Result::Unreachable);
@@ -182,6 +183,21 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
     EXPECT_EQ(items[0].secret, "new");
     EXPECT_FALSE(appearsBelow(keyring.folder.filePath(QStringLiteral("data")), "new"));
+
+    // Without a record, and no way to make one, no store is taken.
+    const QString mark = Containers::library() + QStringLiteral("/SecretService");
+    ASSERT_TRUE(QFile::remove(mark));
+    const QString library = Containers::library();
+    ASSERT_TRUE(QFile::rename(library, library + u'x'));
+    QFile obstacle(library);
+    ASSERT_TRUE(obstacle.open(QIODevice::WriteOnly));
+    EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::Unreachable);
+    ASSERT_TRUE(obstacle.remove());
+    ASSERT_TRUE(QFile::rename(library + u'x', library));
+
+    // Secrets that are in files stay there, whatever the bus offers.
+    ASSERT_TRUE(QDir().mkdir(library + QStringLiteral("/Secrets")));
+    EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::NotFound);
 }
 
 } // namespace
