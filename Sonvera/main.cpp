@@ -44,8 +44,15 @@ int main(int argc, char **argv) {
     QApplication::setDesktopFileName(Identity::bundleIdentifier);
 
     SingleInstance instance;
-    if (!instance.begin(QApplication::arguments().mid(1)))
+    switch (instance.begin(QApplication::arguments().mid(1))) {
+    case SingleInstance::Start::First:
+        break;
+    case SingleInstance::Start::HandedOver:
         return EXIT_SUCCESS;
+    case SingleInstance::Start::Unanswered:
+        std::fputs("Sonvera is already running but doesn't answer.\n", stderr);
+        return EXIT_FAILURE;
+    }
     registerSharedClasses();
     registerQuillar();
     LifecycleMonitor lifecycle;

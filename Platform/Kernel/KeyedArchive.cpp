@@ -258,7 +258,7 @@ private:
         const bool isSound = archivable->initWith(*this);
         m_fields = outer;
         if (!isSound)
-            return {};
+            return corrupt();
         const ObjectPointer replacement = archivable->replacement();
         return {replacement ? variantOf(replacement) : place.value};
     }

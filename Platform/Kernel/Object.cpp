@@ -105,14 +105,19 @@ bool notify(const Registration &registration, Object *object, Change &change, co
         return true;
     change.oldValue = registration.options & ObserveOld ? oldValue : QVariant();
     change.newValue = registration.options & ObserveNew ? newValue : QVariant();
-    if (!registration.identity) {
-        registration.block(change);
-        return true;
+    const auto observer = registration.observer.lock();
+    if (registration.identity && !observer)
+        return false;
+    // Notices come from destructors, which let no exception out; and one observer's fault isn't the others'.
+    try {
+        if (observer)
+            observer->observeValueForKey(registration.key, object, change, registration.context);
+        else
+            registration.block(change);
+    } catch (const std::exception &exception) {
+        qWarning("An observer of \"%s\" ended with %s", qPrintable(registration.key), exception.what());
     }
-    auto observer = registration.observer.lock();
-    if (observer)
-        observer->observeValueForKey(registration.key, object, change, registration.context);
-    return observer != nullptr;
+    return true;
 }
 
 void notifyInitially(const Registration &registration, Object *object) {

@@ -44,7 +44,8 @@ QVariant propertyValue(const QVariant &answer) {
 LifecycleMonitor::LifecycleMonitor()
     : m_self(std::make_shared<LifecycleMonitor *>(this)) {
     qApp->installEventFilter(this);
-    connect(qApp, &QCoreApplication::aboutToQuit, this, [] {
+    connect(qApp, &QCoreApplication::aboutToQuit, this, [this] {
+        m_isQuitting = true;
         const auto &lifecycle = AppLifecycle::shared();
         lifecycle->setState(AppLifecycle::State::Background);
         lifecycle->finishBackgroundTasks(secondsForTasksOnQuitting);
@@ -110,6 +111,8 @@ bool LifecycleMonitor::eventFilter(QObject *object, QEvent *event) {
 }
 
 void LifecycleMonitor::update() {
+    if (m_isQuitting)
+        return;
     using State = AppLifecycle::State;
     AppLifecycle::shared()->setState(m_isSleeping                          ? State::Background
                                      : isAnyWindowVisible() && !m_isLocked ? State::Active

@@ -19,7 +19,7 @@
 
 namespace {
 /// Changes that come within this time are told together.
-constexpr int settlingMilliseconds = 100;
+constexpr double settlingSeconds = 0.1;
 
 bool isCellularInterface(const QString &name) {
     QFile events(QStringLiteral("/sys/class/net/") + name + QStringLiteral("/uevent"));
@@ -127,20 +127,16 @@ struct NetworkMonitor::Private {
     void watch(const std::weak_ptr<Private> &weak) {
         pollfd handles[] = {{netlink, POLLIN, 0}, {ending, POLLIN, 0}};
         char messages[16384];
-        bool isPending = false;
+        Timer settling;
         while (!(handles[1].revents & POLLIN)) {
-            const int ready = ::poll(handles, 2, isPending ? settlingMilliseconds : -1);
-            if (ready > 0 && handles[0].revents) {
-                while (::recv(netlink, messages, sizeof messages, MSG_DONTWAIT) > 0) {
-                }
-                isPending = true;
-            } else if (ready == 0) {
-                isPending = false;
-                MainLoop::shared().post([weak] {
-                    if (const auto self = weak.lock())
-                        self->changed();
-                });
+            if (::poll(handles, 2, -1) <= 0 || !handles[0].revents)
+                continue;
+            while (::recv(netlink, messages, sizeof messages, MSG_DONTWAIT) > 0) {
             }
+            settling = MainLoop::shared().after(settlingSeconds, [weak] {
+                if (const auto self = weak.lock())
+                    self->changed();
+            });
         }
     }
 };

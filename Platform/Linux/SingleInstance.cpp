@@ -69,16 +69,21 @@ SingleInstance::~SingleInstance() {
         ::close(d->lock);
 }
 
-bool SingleInstance::begin(const QStringList &arguments) {
+SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
     const QByteArray lockPath = QFile::encodeName(Containers::home() + QStringLiteral("/.lock"));
     d->lock = ::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (d->lock < 0 || ::flock(d->lock, LOCK_EX | LOCK_NB) == 0) {
         // Whoever holds the lock is alone, so a socket that is still there belongs to nobody.
-        QLocalServer::removeServer(socketPath());
+        const QString path = socketPath();
+        QLocalServer::removeServer(path);
         d->server.setSocketOptions(QLocalServer::UserAccessOption);
         QObject::connect(&d->server, &QLocalServer::newConnection, &d->server, [this] { d->accept(); });
-        d->server.listen(socketPath());
-        return true;
+        // Later starts read the path from the lock file: their environment may name another folder.
+        const QByteArray name = QFile::encodeName(path);
+        if (!d->server.listen(path) || d->lock < 0 || ::ftruncate(d->lock, 0) != 0 ||
+            ::pwrite(d->lock, name.constData(), size_t(name.size()), 0) != name.size())
+            qWarning("Later starts of Sonvera can't reach this one.");
+        return Start::First;
     }
 
     QLocalSocket socket;
@@ -87,15 +92,19 @@ bool SingleInstance::begin(const QStringList &arguments) {
     stream << QDir::currentPath() << arguments;
     // The first one may hold the lock and not listen yet.
     for (int tries = 0; tries < 50 && socket.state() != QLocalSocket::ConnectedState; ++tries) {
-        socket.connectToServer(socketPath());
-        if (!socket.waitForConnected(timeoutMilliseconds))
+        char path[108];
+        const ssize_t length = ::pread(d->lock, path, sizeof path, 0);
+        if (length > 0)
+            socket.connectToServer(QFile::decodeName(QByteArray(path, length)));
+        if (length <= 0 || !socket.waitForConnected(timeoutMilliseconds))
             ::usleep(100000);
     }
+    if (socket.state() != QLocalSocket::ConnectedState)
+        return Start::Unanswered;
     socket.write(message);
     char answer = 0;
-    if (!socket.waitForReadyRead(timeoutMilliseconds) || !socket.getChar(&answer))
-        qWarning("Sonvera is already running but doesn't answer.");
-    return false;
+    return socket.waitForReadyRead(timeoutMilliseconds) && socket.getChar(&answer) ? Start::HandedOver
+                                                                                   : Start::Unanswered;
 }
 
 void SingleInstance::setHandler(std::function<void(const QString &, const QStringList &)> handler) {

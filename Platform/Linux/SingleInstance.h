@@ -11,9 +11,14 @@ public:
     SingleInstance();
     ~SingleInstance();
 
-    /// True when this process is the first. Else the running one has been given `arguments`, and this one
-    /// should end.
-    bool begin(const QStringList &arguments);
+    enum class Start {
+        First,
+        /// The running process has been given the arguments; this one should end.
+        HandedOver,
+        /// Another process runs but doesn't answer; this one should end with an error.
+        Unanswered,
+    };
+    Start begin(const QStringList &arguments);
     /// `handler` hears, on the main thread, what later starts were given: the folder they ran in, and their
     /// arguments.
     void setHandler(std::function<void(const QString &folder, const QStringList &arguments)> handler);

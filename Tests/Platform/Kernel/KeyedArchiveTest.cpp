@@ -126,9 +126,10 @@ TEST_F(KeyedArchiveTest, BuildsOnlyAllowedClasses) {
     const auto replaced =
         KeyedArchive::unarchive(KeyedArchive::archive(variantOf(node(QStringLiteral("old"), 1))), classes);
     EXPECT_EQ(objectOf<Node::Leaf>(replaced)->name, QStringLiteral("new"));
-    EXPECT_FALSE(
-        KeyedArchive::unarchive(KeyedArchive::archive(variantOf(node(QStringLiteral("refused"), 1))), classes)
-            .isValid());
+    const QByteArray refused = KeyedArchive::archive(variantOf(node(QStringLiteral("refused"), 1)));
+    error = {};
+    EXPECT_FALSE(KeyedArchive::unarchive(refused, classes, KeyedArchive::defaultRootKey, &error).isValid());
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::CoderReadCorrupt));
     // An object without an archived form.
     EXPECT_TRUE(
         KeyedArchive::archive(variantOf(make<Object>()), KeyedArchive::defaultRootKey, &error).isEmpty());

@@ -139,3 +139,14 @@ TEST(Object, ThreadsChangeObserveAndDieAtOnce) {
         thread.join();
     EXPECT_EQ(steady->count, 1000);
 }
+
+TEST(Object, AnObserverThatThrowsHarmsNobodyElse) {
+    auto shelf = make<Shelf>();
+    auto failing = std::make_shared<Listener>(), other = std::make_shared<Listener>();
+    failing->action = [] { throw std::runtime_error("fault"); };
+    shelf->addObserver(failing, title, ObservePrior);
+    shelf->addObserver(other, title, ObserveNew);
+    shelf->setTitle(QStringLiteral("a"));
+    EXPECT_EQ(failing->count, 2);
+    EXPECT_EQ(other->heard, QStringList{"title >a"});
+}

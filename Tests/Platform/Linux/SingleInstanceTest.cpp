@@ -1,0 +1,50 @@
+#include "Platform/Linux/SingleInstance.h"
+
+#include "Platform/Kernel/Containers.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QTemporaryDir>
+
+#include <thread>
+
+TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
+    using Start = SingleInstance::Start;
+    int count = 1;
+    char name[] = "test", *arguments[] = {name, nullptr};
+    QCoreApplication application(count, arguments);
+    const QTemporaryDir here, elsewhere;
+    qputenv("XDG_RUNTIME_DIR", QFile::encodeName(here.path()));
+    SingleInstance first;
+    ASSERT_EQ(first.begin({}), Start::First);
+    QStringList heard;
+    first.setHandler([&](const QString &, const QStringList &given) { heard = given; });
+
+    qputenv("XDG_RUNTIME_DIR", QFile::encodeName(elsewhere.path()));
+    const auto startAgain = [] {
+        std::atomic<bool> isDone = false;
+        Start result = Start::First;
+        std::thread second([&] {
+            result = SingleInstance().begin({QStringLiteral("memo.m4a")});
+            isDone = true;
+        });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone.load(); }, 20));
+        second.join();
+        return result;
+    };
+    EXPECT_EQ(startAgain(), Start::HandedOver);
+    EXPECT_EQ(heard, QStringList{"memo.m4a"});
+
+    // One that takes the call and hangs up.
+    QLocalServer silent;
+    ASSERT_TRUE(silent.listen(elsewhere.filePath(QStringLiteral("silent"))));
+    QObject::connect(&silent, &QLocalServer::newConnection, [&] { silent.nextPendingConnection()->abort(); });
+    QFile lock(Containers::home() + QStringLiteral("/.lock"));
+    ASSERT_TRUE(lock.open(QFile::WriteOnly | QFile::Truncate));
+    lock.write(QFile::encodeName(silent.fullServerName()));
+    lock.close();
+    EXPECT_EQ(startAgain(), Start::Unanswered);
+}
