@@ -2,6 +2,7 @@
 
 #include "MPEG4/MP4File.h"
 #include "MPEG4/Track.h"
+#include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
 namespace {
@@ -168,4 +169,10 @@ bool RecordingFileM4A::needsRepair() const {
     return !duration.isValid() ||
            (duration.toDouble() == 0 &&
                properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() >= smallestDamagedFile);
+}
+
+bool RecordingFileM4A::repairFileAtURL(const Url &url, Error *error) {
+    return runRepair([&](const auto &callback) {
+        return M4ARepair(url.path(), callback, quint32(expectedSampleRate()), error);
+    });
 }

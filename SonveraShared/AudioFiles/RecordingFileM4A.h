@@ -20,6 +20,9 @@ public:
     bool updateFormatAndReturnError(Error *error = nullptr) override;
     bool needsRepair() const override;
 
+protected:
+    bool repairFileAtURL(const Url &url, Error *error) override;
+
 private:
     std::shared_ptr<MP4File> fileForReading(Error *error) const;
     std::shared_ptr<MP4File> fileForUpdating(Error *error) const;

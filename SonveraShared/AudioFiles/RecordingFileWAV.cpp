@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 
 #include "Platform/Audio/Riff.h"
+#include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 #include "SonveraShared/Model/LegacyBookmarkContainers.h"
 
@@ -181,4 +182,8 @@ bool RecordingFileWAV::needsRepair() const {
     QVariantMap properties = loadAudioPropertiesAndReturnError();
     return properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > largestIntactFile &&
            properties.value(RecordingFileAudioPropertyKeyDuration).toDouble() == 0;
+}
+
+bool RecordingFileWAV::repairFileAtURL(const Url &url, Error *error) {
+    return runRepair([&](const auto &callback) { return RIFFRepair(url.path(), callback, error); });
 }

@@ -15,6 +15,9 @@ public:
     bool saveTranscription(const MP4Subtitle &transcription, Error *error = nullptr) override;
     bool needsRepair() const override;
 
+protected:
+    bool repairFileAtURL(const Url &url, Error *error) override;
+
 private:
     /// Invalid when the chunk isn't there, which is no error, or can't be read.
     QVariant loadUserData(quint32 chunk, const QString &unarchiveTag, Error *error) const;

@@ -73,6 +73,7 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
         EXPECT_TRUE(loaded->isEqual(*bookmarks)) << qPrintable(textsOf(loaded).join('|'));
         EXPECT_EQ(decodedSoundOf(file->fileURL().path()), sound);
         EXPECT_FALSE(file->needsRepair());
+        EXPECT_FALSE(file->repairFileAndReturnError());
         EXPECT_FALSE(file->needsUpdateFormat());
 
         EXPECT_TRUE(file->saveTranscription({}));
@@ -212,4 +213,29 @@ TEST_F(RecordingFileTest, RemovesReferencesToMissingChapters) {
     EXPECT_TRUE(memo->needsUpdateFormat());
     EXPECT_TRUE(memo->updateFormatAndReturnError());
     EXPECT_FALSE(memo->needsUpdateFormat());
+}
+
+TEST_F(RecordingFileTest, RepairsACopy) {
+    auto file = make("memo.wav", {"-bitexact"});
+    const QString path = file->fileURL().path();
+    QByteArray sound = decodedSoundOf(path);
+    EXPECT_FALSE(file->repairFileAndReturnError());
+
+    // A recording that was never closed: its sizes say 0.
+    QByteArray whole = FileManager::defaultManager().contentsOfFile(path);
+    QByteArray unfinished = whole;
+    unfinished.replace(4, 4, QByteArray(4, '\0'));
+    unfinished.replace(unfinished.indexOf("data") + 4, 4, QByteArray(4, '\0'));
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(unfinished, path));
+    EXPECT_TRUE(file->needsRepair());
+    auto progress = ::make<PlatformProgress>(1);
+    progress->cancel();
+    progress->becomeCurrent(1);
+    EXPECT_FALSE(file->repairFileAndReturnError());
+    progress->resignCurrent();
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(path), unfinished);
+    EXPECT_TRUE(file->repairFileAndReturnError());
+    EXPECT_EQ(decodedSoundOf(path), sound);
+    EXPECT_EQ(
+        QDir(folder.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 1);
 }
