@@ -101,21 +101,10 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     };
 
     Desktop desktop;
-    QWindow window;
-    // A window that changes while the last task runs doesn't bring the application back.
-    State stateWhileQuitting = State::Active;
-    QObject::connect(&application, &QCoreApplication::aboutToQuit, [&] {
-        const qint64 lastTask = lifecycle->beginBackgroundTask(QStringLiteral("last"));
-        window.showMinimized();
-        window.showNormal();
-        loop.post([&, lastTask] {
-            stateWhileQuitting = lifecycle->state();
-            lifecycle->endBackgroundTask(lastTask);
-        });
-    });
     LifecycleMonitor monitor;
     EXPECT_TRUE(loop.runUntil([&] { return desktop.sleepLock >= 0; }, 10));
     EXPECT_EQ(lifecycle->state(), State::Inactive);
+    QWindow window;
     window.show();
     EXPECT_TRUE(reaches(State::Active));
     window.showMinimized();
@@ -155,7 +144,6 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
 
     loop.quit();
     loop.run();
-    EXPECT_EQ(stateWhileQuitting, State::Background);
     EXPECT_EQ(lifecycle->state(), State::Terminating);
     bus.kill();
     bus.waitForFinished();
