@@ -1,7 +1,8 @@
 #pragma once
 
-#include <QProcess>
 #include <QTemporaryDir>
+
+#include <sys/types.h>
 
 /// The server of Tests/Peers/webdav-server, while it lives.
 class WebDavServer {
@@ -16,5 +17,7 @@ public:
 
 private:
     QTemporaryDir m_folder;
-    QProcess m_process;
+    // It ends when this pipe is closed.
+    int m_input = -1;
+    pid_t m_process = -1;
 };
