@@ -7,6 +7,8 @@ struct MP4File_s {
     RepairStream stream;
     /// Something was written.
     bool isModified = false;
+    /// There is no room for a new movie atom below the largest size.
+    bool isFull = false;
     /// When the file was made, in seconds since 1904.
     quint32 creationTime = 0;
     quint64 ftypSize = 0;

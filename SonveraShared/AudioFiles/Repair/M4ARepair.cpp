@@ -1,10 +1,8 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 
-#include "MPEG4/Document.h"
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/FileManager.h"
 #include "SonveraShared/AudioFiles/Repair/MovieRebuild.h"
-#include "SonveraShared/AudioFiles/Repair/SalvagedTrack.h"
 
 #include <QtEndian>
 
@@ -120,13 +118,17 @@ static bool MP4FileFindAndRepairRootAtoms(MP4File_s &file, Progress_s *parent) {
         const auto next = findValidAtomFrom(file.stream, file.mdat.offset + AtomHeaderSize, end, step());
         if (progress.isStopRequested)
             return false;
-        file.mdat.size = next.value_or(end) - file.mdat.offset;
-        if (file.mdat.size < 10 && !findMdatBehindZeros(file, step()))
-            return false;
-        if (!file.writeHeader(file.mdat.offset, fourCharCode("mdat"), file.mdat.size))
-            return false;
+        const quint64 size = next.value_or(end) - file.mdat.offset;
+        if (size < 10) {
+            findMdatBehindZeros(file, step());
+        } else {
+            file.mdat.size = size;
+            if (!file.writeHeader(file.mdat.offset, fourCharCode("mdat"), size))
+                return false;
+        }
     }
-    locateRootAtoms(file, file.mdat.end());
+    if (file.mdat.size >= AtomHeaderSize)
+        locateRootAtoms(file, file.mdat.end());
     if (!file.moov.isFound() && file.mdat.offset >= file.ftypSize + AtomHeaderSize) {
         file.moov = {file.ftypSize, file.mdat.offset - file.ftypSize};
         AtomHeader_s first;
@@ -200,20 +202,7 @@ bool M4ARepair(
                             MP4FileFindAndRepairAtom_moov(file, step(8000)) &&
                             ProgressResignCurrent(&progress) && MP4FileMakeUniqueAndValidRootAtoms(file);
     ProgressSetCompletedUnitCount(&progress, progress.totalUnitCount);
+    if (file.isFull)
+        return fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
     return isRepaired && file.isModified;
-}
-
-quint32 M4AFirstTrackWithChap(const QString &path) {
-    Mpeg4Document document;
-    if (!document.open(path, DiskFile::Mode::Reading))
-        return 0;
-    const Box *first = document.movie().find("trak");
-    ReadMediaDescription_s track;
-    if (!first || !readTrackAndValidate(*first, &track))
-        return 0;
-    const Box *references = first->find("tref");
-    return references && !references->children.empty() &&
-                   references->children.front().type == fourCharCode("chap")
-               ? track.trackID
-               : 0;
 }

@@ -11,6 +11,3 @@
 /// rates apart. An error is given only for a file that can't be opened or is too large to be repaired.
 bool M4ARepair(const QString &path, const ProgressCallback &callback = {}, quint32 expectedSampleRate = 0,
     Error *error = nullptr);
-
-/// The identifier of the file's first track if it refers to chapters, else 0.
-quint32 M4AFirstTrackWithChap(const QString &path);

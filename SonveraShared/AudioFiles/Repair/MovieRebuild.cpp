@@ -211,7 +211,8 @@ static bool writeMovie(MP4File_s &file, SalvagedMovie &old, std::vector<MediaDes
     };
 
     QByteArray bytes = toBytes();
-    if (file.stream.size() + quint64(bytes.size()) > RepairStream::largestFile)
+    file.isFull = file.stream.size() + quint64(bytes.size()) > RepairStream::largestFile;
+    if (file.isFull)
         return false;
     bool hasRoom = file.moov.isFound() && file.moov.offset < file.mdat.offset;
     forEachSample(old, rebuilt, [&](quint64 offset, quint32) { hasRoom &= offset >= file.mdat.offset; });
@@ -252,11 +253,11 @@ bool MP4FileFindAndRepairAtom_moov(MP4File_s &file, Progress_s *parent) {
     std::vector<MediaDescription_s> rebuilt;
     if (!old.isFine) {
         ProgressBecomeCurrentWithPendingUnitCount(&progress, 0);
-        const quint32 sampleRate =
-            file.expectedSampleRate ? file.expectedSampleRate : findDescribedSampleRate(file, &progress);
+        const quint32 knownSampleRates[] = {
+            file.expectedSampleRate, findDescribedSampleRate(file, &progress)};
         AudioProperties_s properties;
         ProgressBecomeCurrentWithPendingUnitCount(&progress, 6000);
-        if (!MP4FileComputeAudioPropertiesFromRawData(file, sampleRate, &properties, &progress) ||
+        if (!MP4FileComputeAudioPropertiesFromRawData(file, knownSampleRates, &properties, &progress) ||
             !ProgressResignCurrent(&progress))
             return false;
         ProgressBecomeCurrentWithPendingUnitCount(&progress, 1000);

@@ -175,7 +175,7 @@ bool RIFFFile_s::RIFFRepairFindAndRepairSubChunks(Progress_s *parent) {
         }
         followsData = isData;
         offset = nextAfter(offset, header);
-        if (!ProgressSetCompletedUnitCount(&progress, offset - firstChunk))
+        if (!ProgressSetCompletedUnitCount(&progress, offset))
             return false;
     }
     return true;

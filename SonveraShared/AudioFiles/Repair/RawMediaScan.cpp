@@ -159,12 +159,12 @@ static std::vector<MediaDescription_s> MP4FileCopySupportedMediaDescriptions(
     };
 }
 
-bool MP4FileComputeAudioPropertiesFromRawData(
-    MP4File_s &file, quint32 knownSampleRate, AudioProperties_s *properties, Progress_s *parent) {
+bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const quint32> knownSampleRates,
+    AudioProperties_s *properties, Progress_s *parent) {
     constexpr quint64 probeSize = 300000;
-    std::vector<quint32> sampleRates{11025, 44100, 22050, 8000, 16000, 48000};
-    if (AACSampleRateIndexFor(knownSampleRate) != 15)
-        sampleRates.insert(sampleRates.begin(), knownSampleRate);
+    std::vector<quint32> sampleRates(knownSampleRates.begin(), knownSampleRates.end());
+    std::erase_if(sampleRates, [](quint32 sampleRate) { return AACSampleRateIndexFor(sampleRate) == 15; });
+    sampleRates.insert(sampleRates.end(), {11025, 44100, 22050, 8000, 16000, 48000});
 
     const quint64 start = file.mdat.offset + AtomHeaderSize;
     const quint64 end = std::min(file.mdat.end(), file.stream.size());

@@ -4,6 +4,8 @@
 #include "SonveraShared/AudioFiles/Repair/M4AFile.h"
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
+#include <span>
+
 // What can be told of a memo's sound, chapter titles and chapter pictures from the media data alone, in which
 // they follow each other without any framing.
 
@@ -22,10 +24,10 @@ std::optional<quint64> checkRawStream(RepairStream &stream, quint64 start, quint
     quint64 maximumSkipped, std::vector<MediaDescription_s> &descriptions, Progress_s *parent);
 
 /// Finds the sample rate and channels with which the media data makes most sense. Rates that are coded alike
-/// can't be told apart (44100 and 48000; 11025, 12000 and 16000; 22050 and 24000): of those `knownSampleRate`
-/// counts, which is 0 when nothing is known.
-bool MP4FileComputeAudioPropertiesFromRawData(
-    MP4File_s &file, quint32 knownSampleRate, AudioProperties_s *properties, Progress_s *parent);
+/// can't be told apart (44100 and 48000; 11025, 12000 and 16000; 22050 and 24000): of those the first one
+/// known counts. Known rates of 0 are none.
+bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const quint32> knownSampleRates,
+    AudioProperties_s *properties, Progress_s *parent);
 /// Describes what the media data holds: its sound, which is never empty, its chapter titles and its chapter
 /// pictures.
 bool MP4FileComputeMediaDescriptionFromRawData(MP4File_s &file, const AudioProperties_s &properties,

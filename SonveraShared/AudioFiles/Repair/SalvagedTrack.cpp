@@ -21,13 +21,19 @@ static std::optional<Box> readAtom(RepairStream &stream, quint64 offset, AtomID 
     return Box::parse(bytes);
 }
 
-// Reads the length of a descriptor with the given tag; false when there is another one.
+// Goes into a descriptor with the given tag; false when there is another one, or it is longer than what is
+// left.
 static bool enterDescriptor(BigEndianReader &reader, quint8 tag) {
     if (reader.u8() != tag)
         return false;
-    for (int i = 0; i < 4 && reader.u8() & 0x80; ++i)
-        ;
-    return reader.ok();
+    qsizetype size = 0;
+    for (int i = 0; i < 4; ++i) {
+        const quint8 part = reader.u8();
+        size = size << 7 | (part & 0x7F);
+        if (!(part & 0x80))
+            break;
+    }
+    return reader.ok() && size <= reader.left();
 }
 
 static void readAudioConfiguration(const Box &esds, ReadMediaDescription_s *track) {
@@ -100,7 +106,8 @@ static bool areReferencesWhole(const Box *references) {
     return count > 0 && reader.ok();
 }
 
-bool readTrackAndValidate(const Box &atom, ReadMediaDescription_s *track) {
+// Reads a track but for its samples. False when it isn't well formed.
+static bool readTrackAndValidate(const Box &atom, ReadMediaDescription_s *track) {
     const Box *header = atom.find("tkhd");
     const Box *mediaHeader = atom.find("mdia.mdhd");
     const Box *handler = atom.find("mdia.hdlr");
@@ -159,10 +166,19 @@ static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_
         .objectType = track.objectType,
         .channels = track.channels,
         .sampleRate = track.sampleRate};
+    // Titles may hold any character where a sample is known to be one.
+    const auto isText = [&](const Mpeg4Sample &sample) {
+        const quint8 *length = sample.size >= 2 ? stream.bytesAt(sample.offset, 2) : nullptr;
+        return length && quint32(qFromBigEndian<quint16>(length)) + 2 <= sample.size;
+    };
     const size_t count = std::min(checkedCount, track.samples.size());
     size_t badCount = 0;
     BitReader_s reader(&stream);
     for (size_t i = 0; i < count && badCount <= toleratedCount; ++i) {
+        if (track.kind == MediaKind::ChapterText) {
+            badCount += !isText(track.samples[i]);
+            continue;
+        }
         const quint64 end = track.samples[i].offset + track.samples[i].size;
         for (quint64 position = track.samples[i].offset; position < end;) {
             BRSetReaderPosition(&reader, position * 8);
@@ -177,6 +193,20 @@ static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_
     return badCount <= toleratedCount && badCount < count;
 }
 
+// The movie atom has to lead to another root atom or to the end of the file. Else it reaches as far as it
+// can.
+static bool correctMovieSize(MP4File_s &file) {
+    AtomHeader_s next;
+    const quint64 end = file.moov.end();
+    if (end == file.stream.size() ||
+        (readAtomHeaderFrom(file.stream, end, &next) && isAtomValid(next) &&
+            next.identifier != fourCharCode("trak") && next.identifier != fourCharCode("udta")))
+        return true;
+    file.moov.size =
+        (file.mdat.offset > file.moov.offset ? file.mdat.offset : file.stream.size()) - file.moov.offset;
+    return file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size);
+}
+
 bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Progress_s *parent) {
     RepairStream &stream = file.stream;
     quint64 offset = file.moov.isFound() ? file.moov.offset + AtomHeaderSize : file.ftypSize;
@@ -184,7 +214,9 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
     const std::optional<Box> header = readAtom(stream, offset, fourCharCode("mvhd"));
     if (header) {
         movie->timeScale = header->u32At(header->version() == 1 ? 20 : 12);
-        end = std::min(end, file.moov.end());
+        if (!correctMovieSize(file))
+            return false;
+        end = file.moov.end();
     }
 
     Progress_s progress;
@@ -203,9 +235,11 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
             // A damaged atom hides those behind it.
             const auto next =
                 hasSound && !header ? std::nullopt : search(fourCharCode("trak"), offset + !isLost);
-            if (const quint64 gap = next.value_or(end) - offset;
-                header && gap >= AtomHeaderSize && !file.writeHeader(offset, fourCharCode("free"), gap))
+            const quint64 gap = next.value_or(end) - offset;
+            if (header && gap >= AtomHeaderSize && !file.writeHeader(offset, fourCharCode("free"), gap))
                 return false;
+            // No atom fits there that would lead players on.
+            isChanged |= gap < AtomHeaderSize;
             isLost = false;
             if (!next || !readAtomHeaderFrom(stream, *next, &atom))
                 break;

@@ -27,9 +27,6 @@ struct SalvagedMovie {
     bool isFine = false;
 };
 
-/// Reads a track but for its samples. False when it isn't well formed.
-bool readTrackAndValidate(const Box &atom, ReadMediaDescription_s *track);
-
 /// Collects the good tracks, wherever they are, and turns damaged ones into free space. Takes 1000 units.
 /// False when the progress asked to stop.
 bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Progress_s *parent);

@@ -178,18 +178,23 @@ TEST_F(DamagedMemoTest, KeepsTracksAndTitles) {
         addContent(inPlace);
         EXPECT_FALSE(M4ARepair(path("memo.m4a")));
         const QByteArray intact = contents("memo.m4a");
+        const Atom movie = findAtom(intact, "moov");
         const struct {
             const char *name;
-            Atom lost;
+            /// Of four bytes.
+            qsizetype offset;
         } cases[] = {
-            {"movie header", findAtom(intact, "moov.mvhd")},
-            {"sound", findAtom(intact, "moov.trak")},
-            {"movie", findAtom(intact, "moov")},
+            {"name of the movie header", findAtom(intact, "moov.mvhd").offset + 4},
+            {"name of the sound", findAtom(intact, "moov.trak").offset + 4},
+            {"size of the sound", findAtom(intact, "moov.trak").offset},
+            {"name of the movie", movie.offset + 4},
+            {"high bytes of the movie's size", movie.offset - 2},
+            {"low bytes of the movie's size", movie.offset + 2},
         };
-        for (const auto &[name, lost] : cases) {
+        for (const auto &[name, offset] : cases) {
             SCOPED_TRACE(testing::Message() << name << (inPlace ? ", changed in place" : ""));
             QByteArray file = intact;
-            overwrite(file, lost.offset + 4, 4, 'x');
+            overwrite(file, offset, 4, 'x');
             write("damaged.m4a", file);
             EXPECT_TRUE(M4ARepair(path("damaged.m4a")));
             expectContent();
@@ -292,11 +297,10 @@ TEST_F(M4ARepairTest, FailsWhenTheDiskDoes) {
     }
 }
 
-TEST_F(DamagedMemoTest, TellsWhetherTheFirstTrackHasChapters) {
-    EXPECT_EQ(M4AFirstTrackWithChap(path("memo.m4a")), 0u);
+TEST_F(DamagedMemoTest, KeepsTitlesOfAnyCharacters) {
+    chapters = {{0, "\t", {}}};
     addContent(false);
-    EXPECT_EQ(M4AFirstTrackWithChap(path("memo.m4a")), 1u);
-    EXPECT_EQ(M4AFirstTrackWithChap(path("missing.m4a")), 0u);
+    EXPECT_FALSE(M4ARepair(path("memo.m4a")));
 }
 
 TEST_F(DamagedMemoTest, RepairsForGood) {

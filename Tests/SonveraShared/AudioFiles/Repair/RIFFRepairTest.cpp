@@ -1,5 +1,9 @@
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 
+#include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Audio/AudioFileWriter.h"
+#include "Tests/Support/Sounds.h"
+
 #include <QFile>
 #include <QTemporaryDir>
 #include <QtEndian>
@@ -77,6 +81,36 @@ TEST(RIFFRepairTest, RepairsDamagedFiles) {
         EXPECT_EQ(file.readAll().toHex(), test.repaired.toHex());
         EXPECT_FALSE(RIFFRepair(file.fileName()));
     }
+}
+
+TEST(RIFFRepairTest, FinishesRecordingsThatWereInterrupted) {
+    QTemporaryDir folder;
+    AudioFileSettings settings;
+    settings.type = AudioFileSettings::Type::Wav;
+    settings.format = {48000, 2};
+    settings.bitDepth = 24;
+    const auto writer =
+        AudioFileWriter::create(folder.filePath("memo.wav"), settings, AudioFileWriter::Placement::AtOnce);
+    ASSERT_TRUE(writer);
+    const AudioBuffer written = tone(settings.format, 2, 440);
+    ASSERT_TRUE(writer->write(written.samples(), written.frames()));
+    const QString copy = folder.filePath("copy.wav");
+    ASSERT_TRUE(QFile::copy(folder.filePath("memo.wav"), copy));
+    EXPECT_TRUE(RIFFRepair(copy));
+    const auto reader = AudioFileReader::open(copy);
+    ASSERT_TRUE(reader);
+    EXPECT_LT(difference(readAll(*reader), written), 1e-6);
+}
+
+TEST(RIFFRepairTest, LeavesHugeFilesAlone) {
+    QTemporaryDir folder;
+    QFile file(folder.filePath("memo.wav"));
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    file.write("RIFF");
+    ASSERT_TRUE(file.resize(qint64(4) << 30));
+    Error error;
+    EXPECT_FALSE(RIFFRepair(file.fileName(), {}, &error));
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadTooLarge));
 }
 
 } // namespace
