@@ -198,10 +198,16 @@ static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_
 static bool correctMovieSize(MP4File_s &file) {
     AtomHeader_s next;
     const quint64 end = file.moov.end();
-    if (end == file.stream.size() ||
-        (readAtomHeaderFrom(file.stream, end, &next) && isAtomValid(next) &&
-            next.identifier != fourCharCode("trak") && next.identifier != fourCharCode("udta")))
+    if (end == file.stream.size())
         return true;
+    if (readAtomHeaderFrom(file.stream, end, &next)) {
+        const bool isInside =
+            next.identifier == fourCharCode("trak") || next.identifier == fourCharCode("udta");
+        const bool fits = next.size >= AtomHeaderSize && next.size <= file.stream.size() - end;
+        // Media data has no size while it grows.
+        if (next.identifier == fourCharCode("mdat") || (fits && !isInside))
+            return true;
+    }
     file.moov.size =
         (file.mdat.offset > file.moov.offset ? file.mdat.offset : file.stream.size()) - file.moov.offset;
     return file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size);

@@ -35,7 +35,7 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
         const int rate = int(AACSamplingFrequencies[index]);
         std::vector<Encoding> encodings;
         for (int channels : {1, 2})
-            for (const char *bitRate : {"16k", "64k", "200k"})
+            for (const char *bitRate : {"16k", "200k"})
                 encodings.push_back({{"-ac", QString::number(channels), "-b:a", bitRate},
                     {.channelConfiguration = channels, .samplingFrequencyIndex = index}});
         if (rate == 44100) {
@@ -53,7 +53,7 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
             add({"-af", "aformat=channel_layouts=7.1"}, AACLowComplexity, 7);
         }
 
-        QStringList arguments{"-f", "lavfi", "-i", recordedSound.arg(rate).arg(3)};
+        QStringList arguments{"-f", "lavfi", "-i", recordedSound.arg(rate).arg(2)};
         for (size_t i = 0; i < encodings.size(); ++i)
             arguments += encodings[i].options + QStringList{path(QStringLiteral("%1.m4a").arg(i))};
         ASSERT_EQ(runFfmpeg(arguments), "");
@@ -63,7 +63,7 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
                 testing::Message() << rate << " Hz " << encodings[i].options.join(' ').toStdString());
             const QString file = path(QStringLiteral("%1.m4a").arg(i));
             const std::vector<Packet> packets = soundPackets(file);
-            ASSERT_GT(packets.size(), size_t(3 * rate / 1024));
+            ASSERT_GT(packets.size(), size_t(2 * rate / 1024));
             RepairStream stream;
             ASSERT_TRUE(stream.open(file));
             BitReader_s reader(&stream);

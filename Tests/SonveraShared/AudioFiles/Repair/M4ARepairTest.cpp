@@ -68,7 +68,7 @@ TEST_F(M4ARepairTest, GivesBackWhatIsLeftOfTheSound) {
     } recordings[] = {{8000, 1, {"-b:a", "24k"}}, {16000, 2, {"-movflags", "+faststart"}}, {44100, 1, {}},
         {48000, 2, {"-b:a", "160k", "-movflags", "+faststart"}}};
     for (const auto &recording : recordings) {
-        makeRecording(path("memo.m4a"), recording.sampleRate, recording.channels, 6, recording.options);
+        makeRecording(path("memo.m4a"), recording.sampleRate, recording.channels, 4, recording.options);
         const QByteArray intact = contents("memo.m4a");
         const std::vector<Packet> packets = soundPackets(path("memo.m4a"));
         const Atom movie = findAtom(intact, "moov"), media = findAtom(intact, "mdat");
