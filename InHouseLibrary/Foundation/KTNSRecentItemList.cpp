@@ -52,6 +52,11 @@ QString KTNSRecentItemListItem::normalizedClassNameFromName(const QString &name)
     return name == u"__NSCFNumber" ? QStringLiteral("NSNumber") : name;
 }
 
+QString KTNSRecentItemListItem::description() const {
+    return format("<%@: 0x%llx; item: %@ weight: %ld date: %@ context: %@>", archivedClassName(),
+        reinterpret_cast<quintptr>(this), item, weight, date, context);
+}
+
 void KTNSRecentItemListItem::encodeWith(ArchiveEncoder &encoder) const {
     encoder.encode(itemClass.isEmpty() ? classNameOf(item) : itemClass, QStringLiteral("itemClass"));
     encoder.encode(item, QStringLiteral("item"));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/KeyedArchive.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
@@ -7,7 +8,7 @@
 #include <optional>
 
 /// One entry: the item, its weight, when it came, and what its owner keeps with it.
-class KTNSRecentItemListItem : public Object, public Archivable {
+class KTNSRecentItemListItem : public Object, public Archivable, public Describable {
 public:
     static std::shared_ptr<KTNSRecentItemListItem> itemWithItem(const QVariant &item, qint64 weight = 0,
         const QVariant &context = {}, const QString &itemClass = {}, const QString &contextClass = {});
@@ -21,6 +22,7 @@ public:
     QString itemClass;
     QString contextClass;
 
+    QString description() const override;
     QString archivedClassName() const override { return QStringLiteral("KTNSRecentItemListItem"); }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;

@@ -1,93 +1,80 @@
 #include "Platform/Kernel/StringTable.h"
 
+#include "Platform/Kernel/Scanner.h"
+
 namespace {
-class Reader {
-public:
-    explicit Reader(const QString &text)
-        : m_text(text) {}
-
-    bool atEnd() {
-        skipBlanks();
-        return m_place >= m_text.size();
-    }
-    bool take(QChar expected) {
-        skipBlanks();
-        if (m_place >= m_text.size() || m_text[m_place] != expected)
-            return false;
-        ++m_place;
-        return true;
-    }
-    bool takeText(QString *result) {
-        if (!take(u'"'))
-            return false;
-        result->clear();
-        while (m_place < m_text.size()) {
-            const QChar character = m_text[m_place++];
-            if (character == u'"')
-                return true;
-            result->append(character == u'\\' ? escaped() : character);
+void skipComments(Scanner &scanner) {
+    for (;;) {
+        if (scanner.scanString(u"/*")) {
+            scanner.scanUpToString(u"*/");
+            scanner.scanString(u"*/");
+        } else if (scanner.scanString(u"//")) {
+            const qsizetype end = scanner.text().indexOf(u'\n', scanner.location());
+            scanner.setLocation(end < 0 ? scanner.text().size() : end);
+        } else {
+            return;
         }
+    }
+}
+
+bool take(Scanner &scanner, QChar character) {
+    skipComments(scanner);
+    return scanner.scanCharacter(character);
+}
+
+bool takeText(Scanner &scanner, QString *result) {
+    if (!take(scanner, u'"'))
         return false;
-    }
-    int line() const { return 1 + int(QStringView(m_text).first(m_place).count(u'\n')); }
-
-private:
-    QChar escaped() {
-        if (m_place >= m_text.size())
-            return u'\\';
-        const QChar character = m_text[m_place++];
-        switch (character.unicode()) {
+    result->clear();
+    const QString &text = scanner.text();
+    for (qsizetype place = scanner.location(); place < text.size(); ++place) {
+        if (text[place] == u'"') {
+            scanner.setLocation(place + 1);
+            return true;
+        }
+        if (text[place] != u'\\' || place + 1 == text.size()) {
+            result->append(text[place]);
+            continue;
+        }
+        switch (text[++place].unicode()) {
         case 'n':
-            return u'\n';
+            result->append(u'\n');
+            break;
         case 't':
-            return u'\t';
+            result->append(u'\t');
+            break;
         case 'r':
-            return u'\r';
-        case 'U': {
-            const QStringView digits = QStringView(m_text).mid(m_place, 4);
-            m_place += digits.size();
-            return QChar(digits.toUShort(nullptr, 16));
-        }
+            result->append(u'\r');
+            break;
+        case 'U':
+            result->append(QChar(QStringView(text).mid(place + 1, 4).toUShort(nullptr, 16)));
+            place += 4;
+            break;
         default:
-            return character;
+            result->append(text[place]);
         }
     }
-
-    void skipBlanks() {
-        while (m_place < m_text.size()) {
-            const QStringView rest = QStringView(m_text).sliced(m_place);
-            if (rest[0].isSpace())
-                ++m_place;
-            else if (rest.startsWith(u"/*"))
-                skipPast(u"*/", 2);
-            else if (rest.startsWith(u"//"))
-                skipPast(u"\n", 0);
-            else
-                return;
-        }
-    }
-    void skipPast(QStringView mark, qsizetype from) {
-        const qsizetype end = m_text.indexOf(mark, m_place + from);
-        m_place = end < 0 ? m_text.size() : end + mark.size();
-    }
-
-    const QString &m_text;
-    qsizetype m_place = 0;
-};
+    scanner.setLocation(text.size());
+    return false;
+}
 } // namespace
 
 QHash<QString, QString> readStringTable(const QByteArray &contents, int *errorLine) {
-    const QString text = QString::fromUtf8(contents);
-    Reader reader(text);
+    Scanner scanner(QString::fromUtf8(contents));
     QHash<QString, QString> table;
     QString key, value;
     bool isGood = true;
-    while (isGood && !reader.atEnd()) {
-        isGood = reader.takeText(&key) && reader.take(u'=') && reader.takeText(&value) && reader.take(u';');
+    for (skipComments(scanner); isGood && !scanner.isAtEnd(); skipComments(scanner)) {
+        isGood = takeText(scanner, &key) && take(scanner, u'=') && takeText(scanner, &value) &&
+                 take(scanner, u';');
         if (isGood)
             table.insert(key, value);
     }
-    if (errorLine)
-        *errorLine = isGood ? 0 : reader.line();
+    if (errorLine) {
+        const QStringView unread = QStringView(scanner.text()).sliced(scanner.location()).trimmed();
+        const qsizetype place =
+            unread.isEmpty() ? scanner.text().size() : unread.begin() - scanner.text().begin();
+        *errorLine = isGood ? 0 : 1 + int(QStringView(scanner.text()).first(place).count(u'\n'));
+    }
     return table;
 }
