@@ -5,5 +5,9 @@
 
 void registerQuillar() {
     ClassRegistry::shared().add(QStringLiteral("QLFileArchive"), [] { return make<QLFileArchive>(); });
-    ClassRegistry::shared().add(QStringLiteral("QLCDHeader"), [] { return make<QLCDHeader>(); });
+    ClassRegistry::shared().add(QStringLiteral("QLCDHeader"), [] {
+        const auto header = make<QLCDHeader>();
+        header->setLastModDate(Date::now());
+        return header;
+    });
 }

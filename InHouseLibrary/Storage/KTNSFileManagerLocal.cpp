@@ -4,8 +4,6 @@
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
-#include <QUuid>
-
 namespace {
 FileManager &files() {
     return FileManager::defaultManager();
@@ -159,9 +157,7 @@ MappedFile KTNSFileManagerLocal::doContents(
     const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), &reason);
     if (cacheAbsolutePath && !contents.isNull()) {
         // The caller may remove the copy, so it is nobody else's.
-        const QString folder = pathForTemporaryDirectory() + '/';
-        const QString unique = '_' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
-        const QString path = folder + fittingFileName(uniqueFileNameForURL(item), unique, {});
+        const QString path = newTempPathForURL(item);
         *cacheAbsolutePath = files().copyItem(item.path(), path) ? path : QString();
     }
     return finish(contents, !contents.isNull(), reason, error, progress);

@@ -4,6 +4,8 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/TypeRegistry.h"
 
+#include <QUuid>
+
 namespace {
 constexpr qsizetype longestFileName = 255;
 
@@ -109,6 +111,13 @@ QString KTNSFileManager::uniqueFileNameForURL(const Url &url) const {
     parts.last() = digest;
     const QString shorter = parts.join('_');
     return shorter.toUtf8().size() <= longestFileName ? shorter : digest;
+}
+
+QString KTNSFileManager::newTempPathForURL(const Url &url) const {
+    const QString name = uniqueFileNameForURL(url);
+    const QString unique = '_' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    return pathForTemporaryDirectory() + '/' +
+           fittingFileName(Paths::deletingPathExtension(name), unique, Paths::pathExtension(name));
 }
 
 QString KTNSFileManager::sanitizeFileName(const QString &name) {

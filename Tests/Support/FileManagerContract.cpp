@@ -20,7 +20,10 @@ public:
         return root.appendingPathComponent(name, isFolder);
     }
     Url write(const Url &url, const QByteArray &contents) {
-        const Url created = manager->urlForCreatingFileAtURL(url, MappedFile(contents), {}, &error);
+        const Url created = refuses(RefusesData)
+                                ? manager->urlForCreatingFileAtURLCreatingURLWithContents(
+                                      url, MappedFile(contents), {}, &error)
+                                : manager->urlForCreatingFileAtURL(url, MappedFile(contents), {}, &error);
         EXPECT_TRUE(created) << error.localizedDescription().toStdString();
         return created;
     }
@@ -129,8 +132,11 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             const Url folder = store.makeFolder(store.at("folder", true));
             store.write(folder.appendingPathComponent("file"), "text");
             store.write(store.at("kept"), "text");
-            EXPECT_TRUE(store.manager->removeItemAtURL(folder, &store.error));
-            EXPECT_THAT(store.readableNames(store.root), UnorderedElementsAre("kept"));
+            const bool removed = store.manager->removeItemAtURL(folder, &store.error);
+            EXPECT_EQ(removed, !store.refuses(Store::RefusesRemoving));
+            EXPECT_EQ(store.manager->fileExistsAtURL(folder), !removed);
+            EXPECT_TRUE(store.manager->fileExistsAtURL(store.at("kept")));
+            EXPECT_EQ(store.readableNames(store.root).size(), removed ? 1 : 2);
         }},
     {"a change of date is kept",
         [](Store &store) {
@@ -200,7 +206,9 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                     const Progress progress = KTNSProgress::progress();
                     Error error;
                     const bool succeeded = operation(url, &error, progress);
-                    EXPECT_FALSE(url == missing && succeeded);
+                    if (url == missing && succeeded) {
+                        EXPECT_TRUE(name == std::string("list") && store.refuses(Store::ListsMissingFolders));
+                    }
                     EXPECT_EQ(bool(error), !succeeded);
                     EXPECT_TRUE(progress->isStopped());
                     EXPECT_EQ(progress->isComplete(), succeeded);

@@ -11,6 +11,11 @@ struct StoreUnderTest {
         RefusesAttributes = 4,
         RefusesFileSystem = 8,
         RefusesReplacing = 16,
+        RefusesRemoving = 32,
+        /// Takes files only, and data by way of them.
+        RefusesData = 64,
+        /// No refusal: what isn't there is listed as an empty folder.
+        ListsMissingFolders = 128,
     };
 
     std::shared_ptr<KTNSFileManager> manager;

@@ -1,0 +1,30 @@
+// Labels: threads
+#include "InHouseLibrary/Storage/KTNSFileManagerZip.h"
+#include "Quillar/Quillar.h"
+#include "Tests/Quillar/ZipFixture.h"
+
+#include <thread>
+
+using KTNSFileManagerZipSharingTest = ZipFixture;
+
+TEST_F(KTNSFileManagerZipSharingTest, EveryThreadFindsWhatItAdded) {
+    registerQuillar();
+    const Url archive = Url::fromFilePath(path("a.zip"), false);
+    const auto store = KTNSFileManagerZip::managerForArchiveAtURL(archive);
+    const Url folder = Url::fromString("zip:///folder/");
+    std::vector<std::thread> threads;
+    for (int number = 0; number < 4; ++number)
+        threads.emplace_back([&, number] {
+            const QByteArray text = sampleText(number + 1);
+            const Url source = Url::fromFilePath(write(QString::number(number), text), false);
+            for (int round = 0; round < 10; ++round) {
+                const Url created =
+                    store->urlForCreatingFileAtURL(folder.appendingPathComponent("memo.txt"), source);
+                EXPECT_EQ(store->contentsAtURL(created).toByteArray(), text);
+                EXPECT_TRUE(store->directoryContentsAtURL(folder).contains(created.lastPathComponent()));
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(KTNSFileManagerZip::managerForArchiveAtURL(archive)->directoryContentsAtURL(folder).size(), 40);
+}
