@@ -1,3 +1,5 @@
+#include "Platform/Audio/AudioSession.h"
+#include "Platform/Audio/PulseAudioDevices.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"
@@ -55,6 +57,7 @@ int main(int argc, char **argv) {
     }
     registerSharedClasses();
     registerQuillar();
+    AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
 
     QMainWindow window;

@@ -58,11 +58,19 @@ public:
     /// The one that the system would choose comes first.
     virtual QList<AudioPort> ports(Direction direction) const = 0;
     virtual bool apply(const AudioSetup &setup, Error *error = nullptr) = 0;
+    // Only some machines have ports with several data sources.
     virtual bool selectDataSource(
-        Direction direction, const QString &portUid, qint64 id, Error *error = nullptr) = 0;
+        Direction direction, const QString &portUid, qint64 id, Error *error = nullptr);
+    virtual bool preferDataSource(const QString &inputUid, std::optional<qint64> id, Error *error = nullptr);
+    virtual bool preferPolarPattern(
+        const QString &inputUid, qint64 dataSource, const QString &pattern, Error *error = nullptr);
+    virtual bool preferInputOrientation(StereoOrientation orientation, Error *error = nullptr);
     /// From 0 to 1; nothing for a port whose gain can't be set.
     virtual std::optional<float> inputGain(const QString &portUid) const = 0;
     virtual bool setInputGain(const QString &portUid, float gain, Error *error = nullptr) = 0;
+
+    /// Whether another program plays something now.
+    virtual bool isOtherAudioPlaying() const = 0;
 
     virtual RecordPermission recordPermission() const = 0;
     virtual void requestRecordPermission(std::function<void(bool granted)> answer) = 0;

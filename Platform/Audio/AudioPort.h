@@ -2,6 +2,7 @@
 
 #include <QList>
 #include <QString>
+#include <QStringList>
 
 #include <optional>
 
@@ -9,6 +10,12 @@
 struct AudioDataSource {
     qint64 id = 0;
     QString name;
+    /// Where a built-in microphone points to: one of AudioOrientation, or empty.
+    QString orientation = {};
+    /// How it can listen: each one of AudioPolarPattern.
+    QStringList polarPatterns = {};
+    /// Empty leaves the choice to the system.
+    QString preferredPolarPattern = {};
 
     bool operator==(const AudioDataSource &) const = default;
 };
@@ -24,9 +31,32 @@ struct AudioPort {
     int sampleRate = 48000;
     QList<AudioDataSource> dataSources = {};
     std::optional<qint64> selectedDataSource = {};
+    /// Chosen for this port, rather than by the system.
+    std::optional<qint64> preferredDataSource = {};
 
     bool operator==(const AudioPort &) const = default;
 };
+
+/// How the machine is held while its own microphones record in stereo.
+enum class StereoOrientation {
+    None = 0,
+    Portrait = 1,
+    PortraitUpsideDown = 2,
+    LandscapeRight = 3,
+    LandscapeLeft = 4,
+};
+
+namespace AudioOrientation {
+inline const QString Front = QStringLiteral("Front");
+inline const QString Back = QStringLiteral("Back");
+inline const QString Bottom = QStringLiteral("Bottom");
+} // namespace AudioOrientation
+
+namespace AudioPolarPattern {
+inline const QString Omnidirectional = QStringLiteral("Omnidirectional");
+inline const QString Cardioid = QStringLiteral("Cardioid");
+inline const QString Stereo = QStringLiteral("Stereo");
+} // namespace AudioPolarPattern
 
 namespace AudioPortType {
 inline const QString BuiltInMic = QStringLiteral("AVAudioSessionPortBuiltInMic");

@@ -78,6 +78,7 @@ AudioSession::AudioSession(std::shared_ptr<AudioDevices> devices)
     m_inputs = ports(Direction::Input);
     m_outputs = ports(Direction::Output);
     m_route = currentRoute();
+    m_availableInputs = availableInputs();
     if (m_devices)
         m_devices->setListener(this);
 }
@@ -228,9 +229,38 @@ bool AudioSession::selectDataSource(Direction direction, qint64 id, Error *error
     const QList<AudioPort> &ports = direction == Direction::Input ? route.inputs : route.outputs;
     if (ports.isEmpty())
         return fail(error, noSuchPort());
-    if (!m_devices->selectDataSource(direction, ports.first().uid, id, error))
+    return noteIf(
+        m_devices->selectDataSource(direction, ports.first().uid, id, error), RouteChangeReason::Override);
+}
+
+bool AudioSession::setPreferredDataSource(const QString &inputUid, std::optional<qint64> id, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (!m_devices)
+        return fail(error, noSuchPort());
+    return noteIf(m_devices->preferDataSource(inputUid, id, error), RouteChangeReason::Override);
+}
+
+bool AudioSession::setPreferredPolarPattern(
+    const QString &inputUid, qint64 dataSource, const QString &pattern, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (!m_devices)
+        return fail(error, noSuchPort());
+    return noteIf(m_devices->preferPolarPattern(inputUid, dataSource, pattern, error),
+        RouteChangeReason::ConfigurationChange);
+}
+
+StereoOrientation AudioSession::preferredInputOrientation() const {
+    const std::lock_guard lock(monitor());
+    return m_inputOrientation;
+}
+
+bool AudioSession::setPreferredInputOrientation(StereoOrientation orientation, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (!m_devices)
+        return fail(error, noSuchPort());
+    if (!m_devices->preferInputOrientation(orientation, error))
         return false;
-    noteRoute(RouteChangeReason::Override);
+    m_inputOrientation = orientation;
     return true;
 }
 
@@ -293,6 +323,10 @@ bool AudioSession::setInputGain(float gain, Error *error) {
     return m_devices->setInputGain(route.inputs.first().uid, std::clamp(gain, 0.f, 1.f), error);
 }
 
+bool AudioSession::isOtherAudioPlaying() const {
+    return m_devices && m_devices->isOtherAudioPlaying();
+}
+
 RecordPermission AudioSession::recordPermission() const {
     return m_devices ? m_devices->recordPermission() : RecordPermission::Granted;
 }
@@ -315,12 +349,33 @@ std::unique_ptr<AudioStream> AudioSession::open(Direction direction, std::shared
     return m_devices->open(direction, ports.first().uid, std::move(ring), std::move(failed), error);
 }
 
+bool AudioSession::noteIf(bool done, RouteChangeReason reason) {
+    if (done)
+        noteRoute(reason);
+    return done;
+}
+
 void AudioSession::noteRoute(RouteChangeReason reason) {
-    const AudioRoute route = currentRoute();
-    if (route == m_route)
-        return;
-    m_route = route;
-    post(RouteChangeNotification, {{RouteChangeReasonKey, int(reason)}});
+    const AudioRoute before = std::exchange(m_route, currentRoute());
+    QStringList keys;
+    if (const QList<AudioPort> inputs = availableInputs(); inputs != m_availableInputs) {
+        m_availableInputs = inputs;
+        keys << QStringLiteral("availableInputs");
+    }
+    if (dataSources(before.inputs) != dataSources(m_route.inputs))
+        keys << QStringLiteral("inputDataSources");
+    if (dataSources(before.outputs) != dataSources(m_route.outputs))
+        keys << QStringLiteral("outputDataSources");
+    if (!keys.isEmpty()) {
+        MainLoop::shared().post([weak = weak_from_this(), keys] {
+            if (const auto self = weak.lock()) {
+                for (const QString &key : keys)
+                    const ChangeScope change(self.get(), key);
+            }
+        });
+    }
+    if (before != m_route)
+        post(RouteChangeNotification, {{RouteChangeReasonKey, int(reason)}});
 }
 
 void AudioSession::post(const QString &name, const QVariantMap &userInfo) {
@@ -331,26 +386,21 @@ void AudioSession::post(const QString &name, const QVariantMap &userInfo) {
 }
 
 void AudioSession::portsDidChange() {
-    {
-        const std::lock_guard lock(monitor());
-        const AudioRoute before = m_route;
-        const auto contains = [](const QList<AudioPort> &ports, const QList<AudioPort> &all) {
-            return std::ranges::all_of(
-                ports, [&](const AudioPort &port) { return portOf(all, &AudioPort::uid, port.uid); });
-        };
-        const QList<AudioPort> inputs = ports(Direction::Input), outputs = ports(Direction::Output);
-        RouteChangeReason reason = RouteChangeReason::ConfigurationChange;
-        if (!contains(before.inputs, inputs) || !contains(before.outputs, outputs))
-            reason = RouteChangeReason::OldDeviceUnavailable;
-        else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
-            reason = RouteChangeReason::NewDeviceAvailable;
-        m_inputs = inputs;
-        m_outputs = outputs;
-        noteRoute(reason);
-    }
-    for (const QString &key : {QStringLiteral("availableInputs"), QStringLiteral("inputDataSources"),
-             QStringLiteral("outputDataSources")})
-        const ChangeScope change(this, key);
+    const std::lock_guard lock(monitor());
+    const AudioRoute before = m_route;
+    const auto contains = [](const QList<AudioPort> &ports, const QList<AudioPort> &all) {
+        return std::ranges::all_of(
+            ports, [&](const AudioPort &port) { return portOf(all, &AudioPort::uid, port.uid); });
+    };
+    const QList<AudioPort> inputs = ports(Direction::Input), outputs = ports(Direction::Output);
+    RouteChangeReason reason = RouteChangeReason::ConfigurationChange;
+    if (!contains(before.inputs, inputs) || !contains(before.outputs, outputs))
+        reason = RouteChangeReason::OldDeviceUnavailable;
+    else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
+        reason = RouteChangeReason::NewDeviceAvailable;
+    m_inputs = inputs;
+    m_outputs = outputs;
+    noteRoute(reason);
 }
 
 void AudioSession::interruptionDidBegin() {

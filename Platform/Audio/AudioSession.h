@@ -51,7 +51,7 @@ struct AudioRoute {
 ///
 /// Any thread may call, and any call may fail. Notices are posted on the main thread with the session as
 /// their object, after the call that caused them. "availableInputs", "inputDataSources" and
-/// "outputDataSources" are observable.
+/// "outputDataSources" are observable, in the same way.
 class AudioSession : public Object, private AudioDevices::Listener {
 public:
     /// Notices, and the keys of what they tell.
@@ -101,6 +101,12 @@ public:
     std::optional<AudioDataSource> outputDataSource() const;
     bool setInputDataSource(qint64 id, Error *error = nullptr);
     bool setOutputDataSource(qint64 id, Error *error = nullptr);
+    /// For an available input, in use or not. Nothing leaves the choice to the system.
+    bool setPreferredDataSource(const QString &inputUid, std::optional<qint64> id, Error *error = nullptr);
+    bool setPreferredPolarPattern(
+        const QString &inputUid, qint64 dataSource, const QString &pattern, Error *error = nullptr);
+    StereoOrientation preferredInputOrientation() const;
+    bool setPreferredInputOrientation(StereoOrientation orientation, Error *error = nullptr);
     /// Until the category changes.
     bool overrideOutputToSpeaker(bool toSpeaker, Error *error = nullptr);
 
@@ -118,6 +124,9 @@ public:
     float inputGain() const;
     bool setInputGain(float gain, Error *error = nullptr);
 
+    /// Whether another program plays something now.
+    bool isOtherAudioPlaying() const;
+
     RecordPermission recordPermission() const;
     /// The answer comes on the main thread.
     void requestRecordPermission(std::function<void(bool granted)> answer);
@@ -130,6 +139,7 @@ private:
     QList<AudioPort> ports(AudioDevices::Direction direction) const;
     bool apply(const AudioSetup &setup, Error *error);
     bool selectDataSource(AudioDevices::Direction direction, qint64 id, Error *error);
+    bool noteIf(bool done, RouteChangeReason reason);
     void noteRoute(RouteChangeReason reason);
     void post(const QString &name, const QVariantMap &userInfo = {});
 
@@ -143,8 +153,11 @@ private:
     AudioSetup m_setup;
     QString m_preferredInput;
     int m_preferredChannels = 0;
+    StereoOrientation m_inputOrientation = StereoOrientation::None;
     bool m_overridesToSpeaker = false;
     /// As last told.
     AudioRoute m_route;
+    QList<AudioPort> m_availableInputs;
+    /// As the devices had them when they last changed.
     QList<AudioPort> m_inputs, m_outputs;
 };

@@ -179,9 +179,9 @@ void SimulatedAudioDevices::resetServices() {
         m_listener->servicesWereReset();
 }
 
-void SimulatedAudioDevices::refuse(Operation operation, const Error &error) {
+void SimulatedAudioDevices::refuse(Operation operation, const Error &error, int times) {
     const std::lock_guard lock(m_mutex);
-    m_refusals[operation] = error;
+    m_refusals[operation] = {error, times};
 }
 
 void SimulatedAudioDevices::failStreams(const Error &error) {
@@ -202,6 +202,21 @@ void SimulatedAudioDevices::setRecordPermission(RecordPermission permission, boo
     m_permissionAnswer = answer;
 }
 
+void SimulatedAudioDevices::setInputGainSettable(bool settable) {
+    const std::lock_guard lock(m_mutex);
+    m_isGainSettable = settable;
+}
+
+void SimulatedAudioDevices::setOtherAudioPlaying(bool playing) {
+    const std::lock_guard lock(m_mutex);
+    m_isOtherAudioPlaying = playing;
+}
+
+StereoOrientation SimulatedAudioDevices::inputOrientation() const {
+    const std::lock_guard lock(m_mutex);
+    return m_inputOrientation;
+}
+
 AudioSetup SimulatedAudioDevices::setup() const {
     const std::lock_guard lock(m_mutex);
     return m_setup;
@@ -216,13 +231,14 @@ QList<AudioPort> SimulatedAudioDevices::ports(Direction direction) const {
     return !m_hasServices ? QList<AudioPort>() : direction == Direction::Input ? m_inputs : m_outputs;
 }
 
-bool SimulatedAudioDevices::isRefused(Operation operation, Error *error) const {
-    const auto refusal = m_refusals.find(operation);
-    if (!m_hasServices || (refusal != m_refusals.end() && refusal->second)) {
-        fail(error, m_hasServices ? refusal->second : Error::posix(ECONNREFUSED));
-        return true;
-    }
-    return false;
+bool SimulatedAudioDevices::isRefused(Operation operation, Error *error) {
+    if (!m_hasServices)
+        return !fail(error, Error::posix(ECONNREFUSED));
+    auto &[refusal, times] = m_refusals[operation];
+    if (!refusal || times <= 0)
+        return false;
+    --times;
+    return !fail(error, refusal);
 }
 
 bool SimulatedAudioDevices::apply(const AudioSetup &setup, Error *error) {
@@ -238,17 +254,83 @@ bool SimulatedAudioDevices::selectDataSource(
     const std::lock_guard lock(m_mutex);
     if (isRefused(Operation::SelectDataSource, error))
         return false;
+    AudioPort *port = portWith(direction, portUid, id);
+    if (!port)
+        return fail(error, Error::posix(ENODEV));
+    port->selectedDataSource = id;
+    countChannels(*port);
+    return true;
+}
+
+AudioPort *SimulatedAudioDevices::portWith(Direction direction, const QString &uid, qint64 dataSource) {
     for (AudioPort &port : direction == Direction::Input ? m_inputs : m_outputs) {
-        if (port.uid == portUid && std::ranges::count(port.dataSources, id, &AudioDataSource::id)) {
-            port.selectedDataSource = id;
-            return true;
-        }
+        if (port.uid == uid && std::ranges::count(port.dataSources, dataSource, &AudioDataSource::id))
+            return &port;
+    }
+    return nullptr;
+}
+
+bool SimulatedAudioDevices::preferDataSource(
+    const QString &inputUid, std::optional<qint64> id, Error *error) {
+    const std::lock_guard lock(m_mutex);
+    if (isRefused(Operation::PreferDataSource, error))
+        return false;
+    for (AudioPort &port : m_inputs) {
+        if (port.uid != inputUid || port.dataSources.isEmpty())
+            continue;
+        // The first one is the system's own choice.
+        const qint64 selected = id.value_or(port.dataSources.first().id);
+        if (!std::ranges::count(port.dataSources, selected, &AudioDataSource::id))
+            break;
+        port.preferredDataSource = id;
+        port.selectedDataSource = selected;
+        countChannels(port);
+        return true;
     }
     return fail(error, Error::posix(ENODEV));
 }
 
+bool SimulatedAudioDevices::preferPolarPattern(
+    const QString &inputUid, qint64 dataSource, const QString &pattern, Error *error) {
+    const std::lock_guard lock(m_mutex);
+    if (isRefused(Operation::PreferPolarPattern, error))
+        return false;
+    AudioPort *port = portWith(Direction::Input, inputUid, dataSource);
+    if (!port)
+        return fail(error, Error::posix(ENODEV));
+    AudioDataSource &source = *std::ranges::find(port->dataSources, dataSource, &AudioDataSource::id);
+    if (!pattern.isEmpty() && !source.polarPatterns.contains(pattern))
+        return fail(error, Error::posix(EINVAL));
+    source.preferredPolarPattern = pattern;
+    countChannels(*port);
+    return true;
+}
+
+void SimulatedAudioDevices::countChannels(AudioPort &port) {
+    const auto canBeStereo = [](const AudioDataSource &source) {
+        return source.polarPatterns.contains(AudioPolarPattern::Stereo);
+    };
+    if (std::ranges::none_of(port.dataSources, canBeStereo))
+        return;
+    port.channels = 1;
+    for (const AudioDataSource &source : port.dataSources) {
+        if (source.id == port.selectedDataSource && source.preferredPolarPattern == AudioPolarPattern::Stereo)
+            port.channels = 2;
+    }
+}
+
+bool SimulatedAudioDevices::preferInputOrientation(StereoOrientation orientation, Error *error) {
+    const std::lock_guard lock(m_mutex);
+    if (isRefused(Operation::PreferInputOrientation, error))
+        return false;
+    m_inputOrientation = orientation;
+    return true;
+}
+
 std::optional<float> SimulatedAudioDevices::inputGain(const QString &portUid) const {
     const std::lock_guard lock(m_mutex);
+    if (!m_isGainSettable)
+        return {};
     const auto gain = m_gains.find(portUid);
     return gain == m_gains.end() ? 0.5f : gain->second;
 }
@@ -257,8 +339,15 @@ bool SimulatedAudioDevices::setInputGain(const QString &portUid, float gain, Err
     const std::lock_guard lock(m_mutex);
     if (isRefused(Operation::SetInputGain, error))
         return false;
+    if (!m_isGainSettable)
+        return fail(error, Error::posix(ENOTSUP));
     m_gains[portUid] = gain;
     return true;
+}
+
+bool SimulatedAudioDevices::isOtherAudioPlaying() const {
+    const std::lock_guard lock(m_mutex);
+    return m_isOtherAudioPlaying;
 }
 
 RecordPermission SimulatedAudioDevices::recordPermission() const {

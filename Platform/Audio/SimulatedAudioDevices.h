@@ -4,6 +4,7 @@
 #include "Platform/Audio/AudioDevices.h"
 #include "Platform/Kernel/MainLoop.h"
 
+#include <limits>
 #include <map>
 #include <set>
 
@@ -17,7 +18,15 @@ public:
     /// Fills `frames` frames, the first of which is the stream's frame `position`.
     using Generator = std::function<void(float *samples, qint64 frames, qint64 position, AudioFormat format)>;
     /// What a test may let fail.
-    enum class Operation { Apply, SelectDataSource, SetInputGain, Open };
+    enum class Operation {
+        Apply,
+        SelectDataSource,
+        PreferDataSource,
+        PreferPolarPattern,
+        PreferInputOrientation,
+        SetInputGain,
+        Open,
+    };
 
     SimulatedAudioDevices();
     ~SimulatedAudioDevices() override;
@@ -34,19 +43,28 @@ public:
     void endInterruption(bool shouldResume);
     void loseServices();
     void resetServices();
-    /// The calls fail until an empty Error is given.
-    void refuse(Operation operation, const Error &error);
+    /// The calls fail until an empty Error is given, or only the next few.
+    void refuse(Operation operation, const Error &error, int times = std::numeric_limits<int>::max());
     void failStreams(const Error &error);
     /// Undetermined becomes `answer` when it's asked for.
     void setRecordPermission(RecordPermission permission, bool answer = true);
+    void setInputGainSettable(bool settable);
+    void setOtherAudioPlaying(bool playing);
     AudioSetup setup() const;
+    StereoOrientation inputOrientation() const;
 
     void setListener(Listener *listener) override;
     QList<AudioPort> ports(Direction direction) const override;
     bool apply(const AudioSetup &setup, Error *error) override;
     bool selectDataSource(Direction direction, const QString &portUid, qint64 id, Error *error) override;
+    bool preferDataSource(const QString &inputUid, std::optional<qint64> id, Error *error) override;
+    /// An input has two channels while the data source in use listens in stereo.
+    bool preferPolarPattern(
+        const QString &inputUid, qint64 dataSource, const QString &pattern, Error *error) override;
+    bool preferInputOrientation(StereoOrientation orientation, Error *error) override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;
+    bool isOtherAudioPlaying() const override;
     RecordPermission recordPermission() const override;
     void requestRecordPermission(std::function<void(bool)> answer) override;
     std::unique_ptr<AudioStream> open(Direction direction, const QString &portUid,
@@ -54,7 +72,9 @@ public:
 
 private:
     class Stream;
-    bool isRefused(Operation operation, Error *error) const;
+    bool isRefused(Operation operation, Error *error);
+    AudioPort *portWith(Direction direction, const QString &uid, qint64 dataSource);
+    static void countChannels(AudioPort &port);
     void moveStreams();
     void failStreamsOf(const QString &portUid, const Error &error);
 
@@ -62,12 +82,15 @@ private:
     Listener *m_listener = nullptr;
     QList<AudioPort> m_inputs, m_outputs;
     std::map<QString, float> m_gains;
-    std::map<Operation, Error> m_refusals;
+    std::map<Operation, std::pair<Error, int>> m_refusals;
     std::set<Stream *> m_streams;
     Timer m_timer;
     Generator m_generator;
     AudioBuffer m_output;
     AudioSetup m_setup;
+    StereoOrientation m_inputOrientation = StereoOrientation::None;
+    bool m_isGainSettable = true;
+    bool m_isOtherAudioPlaying = false;
     RecordPermission m_permission = RecordPermission::Granted;
     bool m_permissionAnswer = true;
     bool m_hasServices = true;

@@ -124,6 +124,40 @@ TEST_F(AudioSessionTest, LimitsChannelsToThoseOfTheInput) {
     EXPECT_EQ(session->inputNumberOfChannels(), 1);
 }
 
+TEST_F(AudioSessionTest, RecordsInStereoWithTheBuiltInMicrophones) {
+    const AudioDataSource bottom{.id = 1, .name = u"Bottom"_qs, .orientation = AudioOrientation::Bottom};
+    const AudioDataSource front{.id = 2,
+        .name = u"Front"_qs,
+        .orientation = AudioOrientation::Front,
+        .polarPatterns = {AudioPolarPattern::Cardioid, AudioPolarPattern::Stereo}};
+    devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic,
+                                        .uid = u"mic"_qs,
+                                        .dataSources = {bottom, front},
+                                        .selectedDataSource = 1});
+    ASSERT_TRUE(session->setCategory(AudioCategory::Record));
+    takeTold();
+    const Observation routes =
+        collect(AudioSession::RouteChangeNotification, AudioSession::RouteChangeReasonKey);
+    int changes = 0;
+    const Observation sources = session->observe(u"inputDataSources"_qs, [&](const Change &) { ++changes; });
+
+    EXPECT_FALSE(session->setPreferredPolarPattern(u"mic"_qs, 1, AudioPolarPattern::Stereo));
+    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_qs, 2));
+    EXPECT_EQ(session->inputDataSource(), front);
+    ASSERT_TRUE(session->setPreferredPolarPattern(u"mic"_qs, 2, AudioPolarPattern::Stereo));
+    EXPECT_EQ(session->inputDataSource()->preferredPolarPattern, AudioPolarPattern::Stereo);
+    EXPECT_EQ(session->inputNumberOfChannels(), 2);
+    ASSERT_TRUE(session->setPreferredInputOrientation(StereoOrientation::LandscapeLeft));
+    EXPECT_EQ(devices->inputOrientation(), session->preferredInputOrientation());
+    EXPECT_EQ(takeTold(), (QVariantList{4, 8}));
+    EXPECT_EQ(changes, 1);
+
+    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_qs, {}));
+    EXPECT_EQ(session->inputDataSource(), bottom);
+    EXPECT_EQ(session->currentRoute().inputs.first().preferredDataSource, std::nullopt);
+    EXPECT_EQ(session->inputNumberOfChannels(), 1);
+}
+
 TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
     ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
     devices->setGenerator([](float *samples, qint64 frames, qint64 position, AudioFormat) {

@@ -1,10 +1,10 @@
+// Labels: threads
 #include "Platform/Audio/PulseAudioDevices.h"
 #include "Platform/Audio/AudioPlayer.h"
 #include "Platform/Audio/CaptureEngine.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Tests/Support/PulseServer.h"
 #include "Tests/Support/Sounds.h"
-
-#include <QProcess>
-#include <QTemporaryDir>
 
 #include <cmath>
 #include <numbers>
@@ -28,27 +28,31 @@ private:
     qint64 m_position = 0;
 };
 
-/// A server of the test's own, without a sound card: what its output plays is what its input hears.
 class PulseAudioDevicesTest : public testing::Test {
 protected:
-    ~PulseAudioDevicesTest() override { stopServer(); }
-
-    QString socket() const { return folder.filePath(u"native"_qs); }
-    void startServer() {
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        for (const char *name : {"HOME", "PULSE_RUNTIME_PATH", "PULSE_STATE_PATH"})
-            environment.insert(QString::fromLatin1(name), folder.path());
-        server.setProcessEnvironment(environment);
-        server.setStandardErrorFile(QProcess::nullDevice());
-        server.start(u"pulseaudio"_qs,
-            {u"-n"_qs, u"--daemonize=no"_qs, u"--use-pid-file=no"_qs, u"--exit-idle-time=-1"_qs, u"-L"_qs,
-                u"module-null-sink sink_name=null rate=44100"_qs, u"-L"_qs,
-                u"module-native-protocol-unix auth-anonymous=1 socket="_qs + socket()});
-        ASSERT_TRUE(server.waitForStarted());
+    void connect() {
+        session = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
+        ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+        ASSERT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
+        ASSERT_TRUE(session->setActive(true));
+        player = make<AudioPlayer>(session);
+        engine = make<CaptureEngine>(session);
+        player->replaceItem(std::make_unique<Tone>());
     }
-    void stopServer() {
-        server.kill();
-        server.waitForFinished();
+    QString output() const {
+        const QList<AudioPort> ports = session->currentRoute().outputs;
+        return ports.isEmpty() ? QString() : ports.first().uid;
+    }
+    QString input() const {
+        const QList<AudioPort> ports = session->currentRoute().inputs;
+        return ports.isEmpty() ? QString() : ports.first().uid;
+    }
+    QStringList inputs() const {
+        QStringList uids;
+        for (const AudioPort &port : session->availableInputs())
+            uids << port.uid;
+        uids.sort();
+        return uids;
     }
     static bool waitUntil(const std::function<bool()> &condition) {
         return MainLoop::shared().runUntil(condition, 20);
@@ -87,39 +91,122 @@ protected:
         EXPECT_LT(usualStrength(heard, 1100), 0.01);
     }
 
-    QTemporaryDir folder;
-    QProcess server;
+    PulseServer server;
     std::shared_ptr<AudioSession> session;
     std::shared_ptr<AudioPlayer> player;
     std::shared_ptr<CaptureEngine> engine;
 };
 
 TEST_F(PulseAudioDevicesTest, HearsWhatItPlaysAndGoesOnWithAnotherServer) {
-    startServer();
-    session = make<AudioSession>(std::make_shared<PulseAudioDevices>("unix:" + socket().toUtf8()));
-    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
-    ASSERT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
-    ASSERT_TRUE(session->setActive(true));
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"null"_qs);
+    server.start();
+    connect();
+    EXPECT_EQ(output(), u"null"_qs);
     EXPECT_EQ(session->sampleRate(), 44100);
-    player = make<AudioPlayer>(session);
-    engine = make<CaptureEngine>(session);
-    player->replaceItem(std::make_unique<Tone>());
     playAndRecord();
 
     Error failure;
     engine->setFailed([&](const Error &error) { failure = error; });
     ASSERT_TRUE(engine->start());
-    stopServer();
+    server.stop();
     EXPECT_TRUE(waitUntil([&] { return failure && player->rate() == 0; }));
     EXPECT_TRUE(player->error());
     EXPECT_FALSE(engine->isRunning());
     EXPECT_FALSE(session->isInputAvailable());
     EXPECT_FALSE(session->setActive(true));
 
-    startServer();
+    server.start();
     ASSERT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
     ASSERT_TRUE(session->setActive(true));
     playAndRecord();
+}
+
+TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
+    server.start({u"module-role-cork"_qs});
+    connect();
+    QVariantList told;
+    const Observation interruptions = NotificationCenter::defaultCenter().addObserver(
+        AudioSession::InterruptionNotification,
+        [&](const Notification &notice) {
+            told << notice.userInfo.value(AudioSession::InterruptionBeganKey)
+                 << notice.userInfo.value(AudioSession::ShouldResumeKey);
+        },
+        session);
+    EXPECT_FALSE(session->isOtherAudioPlaying());
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
+    const QString call =
+        u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs;
+    const QString phone = server.load(call);
+    ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
+    EXPECT_EQ(told, (QVariantList{true, QVariant()}));
+    told.clear();
+    server.unload(phone);
+    ASSERT_TRUE(waitUntil([&] { return !told.isEmpty(); }));
+    EXPECT_EQ(told, (QVariantList{false, true}));
+    playAndRecord();
+}
+
+TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
+    server.start({u"module-null-source source_name=desk"_qs});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    QList<int> reasons;
+    const Observation routes = NotificationCenter::defaultCenter().addObserver(
+        AudioSession::RouteChangeNotification,
+        [&](const Notification &notice) {
+            reasons << notice.userInfo.value(AudioSession::RouteChangeReasonKey).toInt();
+        },
+        session);
+    int changes = 0;
+    engine->setConfigurationChanged([&] {
+        ++changes;
+        EXPECT_TRUE(engine->start());
+    });
+    ASSERT_TRUE(engine->start());
+    ASSERT_TRUE(player->setRate(1));
+
+    const QString headphones = server.load(u"module-null-sink sink_name=headphones rate=48000"_qs);
+    server.control({u"set-default-sink"_qs, u"headphones"_qs});
+    ASSERT_TRUE(waitUntil([&] { return output() == u"headphones" && !reasons.isEmpty(); }));
+    // It goes on there.
+    const double time = player->currentTime().seconds();
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > time + 0.2; }));
+    EXPECT_FALSE(server.control({u"list"_qs, u"short"_qs, u"sink-inputs"_qs}).isEmpty());
+
+    const QString microphone =
+        server.load(u"module-null-source source_name=plugged channels=10 rate=48000 "
+                    "channel_map=aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7,aux8,aux9"_qs);
+    ASSERT_TRUE(waitUntil([&] { return inputs().contains(u"plugged"_qs); }));
+    EXPECT_EQ(changes, 0);
+    ASSERT_TRUE(session->setPreferredInput(u"plugged"_qs));
+    ASSERT_TRUE(waitUntil([&] { return changes == 1; }));
+    EXPECT_EQ(engine->inputFormat(), (AudioFormat{48000, 10}));
+
+    reasons.clear();
+    server.unload(microphone);
+    ASSERT_TRUE(waitUntil([&] { return changes == 2 && !reasons.isEmpty(); }));
+    EXPECT_EQ(reasons, QList<int>{2});
+    EXPECT_TRUE(engine->isRunning());
+    EXPECT_NE(input(), u"plugged"_qs);
+    EXPECT_EQ(player->rate(), 1);
+    server.unload(headphones);
+    // The speaker doesn't take over what was meant for the headphones.
+    ASSERT_TRUE(waitUntil([&] { return output() == u"null" && player->rate() == 0; }));
+    EXPECT_FALSE(player->error());
+    EXPECT_EQ(changes, 2);
+}
+
+TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {
+    server.start({u"module-null-source source_name=desk"_qs});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    ASSERT_TRUE(session->isInputGainSettable());
+    EXPECT_EQ(session->inputGain(), 1);
+    server.control({u"set-source-volume"_qs, u"desk"_qs, u"80%"_qs, u"40%"_qs});
+    ASSERT_TRUE(waitUntil([&] { return session->inputGain() < 0.9; }));
+    ASSERT_TRUE(session->setInputGain(0.5));
+    EXPECT_NEAR(session->inputGain(), 0.5, 0.001);
+    const QString volume = server.control({u"get-source-volume"_qs, u"desk"_qs});
+    EXPECT_TRUE(volume.contains(u" 50% ") && volume.contains(u" 25% ")) << volume.toStdString();
 }
 } // namespace

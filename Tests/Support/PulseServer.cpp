@@ -1,0 +1,80 @@
+#include "Tests/Support/PulseServer.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+// Not a QProcess: the thread sanitizer doesn't survive how that one forks.
+pid_t PulseServer::spawn(const QStringList &arguments, int output) const {
+    std::vector<QByteArray> texts;
+    for (const QString &argument : arguments)
+        texts.push_back(argument.toUtf8());
+    const size_t count = texts.size();
+    for (const char *name : {"HOME", "PULSE_RUNTIME_PATH", "PULSE_STATE_PATH"})
+        texts.push_back(QByteArray(name) + '=' + m_folder.path().toUtf8());
+    texts.push_back("PATH=" + qgetenv("PATH"));
+    std::vector<char *> pointers;
+    for (QByteArray &text : texts)
+        pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    pointers.insert(pointers.begin() + qsizetype(count), nullptr);
+
+    posix_spawn_file_actions_t actions;
+    ::posix_spawn_file_actions_init(&actions);
+    ::posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
+    ::posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    pid_t process = -1;
+    EXPECT_EQ(::posix_spawnp(&process, pointers.front(), &actions, nullptr, pointers.data(),
+                  pointers.data() + count + 1),
+        0);
+    ::posix_spawn_file_actions_destroy(&actions);
+    return process;
+}
+
+void PulseServer::start(const QStringList &modules) {
+    // It doesn't outlive a test that is killed.
+    QStringList arguments{QStringLiteral("setpriv"), QStringLiteral("--pdeathsig"), QStringLiteral("KILL"),
+        QStringLiteral("pulseaudio"), QStringLiteral("-n"), QStringLiteral("--daemonize=no"),
+        QStringLiteral("--use-pid-file=no"), QStringLiteral("--exit-idle-time=-1")};
+    const QStringList all =
+        QStringList{QStringLiteral("module-null-sink sink_name=null rate=44100")} + modules +
+        QStringList{QStringLiteral("module-native-protocol-unix auth-anonymous=1 socket=") + socket()};
+    for (const QString &module : all)
+        arguments << QStringLiteral("-L") << module;
+    m_process = spawn(arguments, STDERR_FILENO);
+}
+
+void PulseServer::stop() {
+    if (m_process < 0)
+        return;
+    ::kill(m_process, SIGKILL);
+    ::waitpid(m_process, nullptr, 0);
+    m_process = -1;
+}
+
+QString PulseServer::control(const QStringList &arguments) const {
+    int output[2];
+    EXPECT_EQ(::pipe2(output, O_CLOEXEC), 0);
+    const pid_t process = spawn(
+        QStringList{QStringLiteral("pactl"), QStringLiteral("-s"), QString::fromUtf8(address())} + arguments,
+        output[1]);
+    ::close(output[1]);
+    QByteArray answer;
+    char part[4096];
+    for (ssize_t size = 0; (size = ::read(output[0], part, sizeof part)) > 0;)
+        answer.append(part, size);
+    ::close(output[0]);
+    int status = 0;
+    ::waitpid(process, &status, 0);
+    EXPECT_EQ(status, 0) << arguments.join(u' ').toStdString();
+    return QString::fromUtf8(answer).trimmed();
+}
+
+QString PulseServer::load(const QString &module) const {
+    return control(QStringList{QStringLiteral("load-module")} + module.split(u' '));
+}

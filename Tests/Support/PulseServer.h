@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QStringList>
+#include <QTemporaryDir>
+
+#include <sys/types.h>
+
+/// A PulseAudio server of the test's own, without a sound card. Its output "null" plays into the void, and
+/// its input hears what that output plays.
+class PulseServer {
+public:
+    ~PulseServer() { stop(); }
+    /// Modules beyond those, each with its arguments.
+    void start(const QStringList &modules = {});
+    /// Ends it as a crash would.
+    void stop();
+    QByteArray address() const { return "unix:" + socket().toUtf8(); }
+
+    /// Answers what pactl says.
+    QString control(const QStringList &arguments) const;
+    /// Answers a number for "unload-module".
+    QString load(const QString &module) const;
+    void unload(const QString &number) const { control({QStringLiteral("unload-module"), number}); }
+
+private:
+    QString socket() const { return m_folder.filePath(QStringLiteral("native")); }
+    pid_t spawn(const QStringList &arguments, int output) const;
+
+    QTemporaryDir m_folder;
+    pid_t m_process = -1;
+};
