@@ -5,6 +5,7 @@
 #include "Platform/Kernel/FileCoordinator.h"
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 
 #include <QHash>
@@ -140,7 +141,7 @@ QList<quint64> KT_countItemsAtURL(const Url &url, unsigned options, const QStrin
         places.insert(withFilesExtensions.at(index), index);
     QList<quint64> counts(withFilesExtensions.size() + 1, 0);
     forEachFileBelow(url, [&](const QString &item, const struct stat &status) {
-        const QString extension = Url::fromFilePath('/' + item, false).pathExtension().toLower();
+        const QString extension = Paths::pathExtension(item).toLower();
         counts[places.value(extension, withFilesExtensions.size())] +=
             options & bytes ? static_cast<quint64>(status.st_size) : 1;
     });
@@ -179,7 +180,8 @@ Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, cons
     for (qint64 number = 1;; ++number) {
         const QString suffix = number == 1 ? QString() : format(" %ld", number);
         const Url candidate = inDirectoryURL.appendingPathComponent(fittingFileName(base, suffix, extension));
-        if (!KT_fileExistsAtURLCoordinately(candidate))
+        // A link takes its name even if it points to nothing.
+        if (!KT_fileExistsAtURLCoordinately(candidate) && !isThere(systemPath(candidate.path())))
             return candidate;
     }
 }
@@ -192,7 +194,8 @@ std::optional<Date> KT_latestModificationDateAtURL(const Url &url, const Predica
         for (const QString &name : names) {
             if (reason)
                 return;
-            const QVariantMap attributes = files().attributesOfItem(folder.path() + '/' + name, &reason);
+            QVariantMap attributes = files().attributesOfItem(folder.path() + '/' + name, &reason);
+            attributes.insert(KTNSFileDisplayName, name);
             const Url item = folder.appendingPathComponent(name, isFolder(attributes));
             if (reason || !predicate.evaluate(variantOf(make<KTNSMetadataItem>(item, attributes))))
                 continue;

@@ -32,7 +32,7 @@ quint64 KT_sizeOfDirectoryAtURL(const Url &url);
 // Temporary files: each has a folder of its own in a shared one, which it keeps its name in.
 
 Url KT_sharedTemporaryDirectoryURL();
-/// Where a file of this name, "file.tmp" for none, may be made.
+/// Where a file of this name, "file.tmp" for none, may be made. One that is too long is cut.
 Url KT_sharedTemporaryFileURLWithName(const QString &name);
 /// Null when the copy fails.
 Url KT_createTemporaryCopyOfFileAtURL(const Url &url, Error *error = nullptr);
@@ -56,7 +56,7 @@ bool KT_trashItemAtURL(const Url &url, Url *resultingItemURL = nullptr, Error *e
 /// What becomes of an item that exists at the destination: without an option, the newer one wins.
 enum KTMergeOption : unsigned { KTMergeKeepsExisting = 1, KTMergeReplacesExisting = 2 };
 /// Put one item, a folder with its content, at the destination or into the folder that is there. False,
-/// without an error, when the existing item stays.
+/// without an error, when an existing item stays; what should have come in its place then stays, too.
 bool KT_mergeFileAtURL(const Url &url, const Url &toURL, unsigned options, Error *error = nullptr);
 bool KT_copyFileAtURL(const Url &url, const Url &toURL, unsigned options, Error *error = nullptr);
 /// Moves all that is in a folder into another one and removes the folder, with what was not taken over. An

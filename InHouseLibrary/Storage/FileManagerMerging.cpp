@@ -1,5 +1,9 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
+#include "Platform/Kernel/FileTree.h"
+
+#include <cerrno>
+
 namespace {
 FileManager &files() {
     return FileManager::defaultManager();
@@ -63,25 +67,24 @@ struct Merge {
         Error reason;
         if (isNew && !files().createFolder(to, false, {}, &reason))
             return failed(reason);
-        const Error before = std::exchange(error, {});
         const QStringList names = files().contentsOfFolder(from, &reason);
-        if (reason)
-            failed(reason);
+        bool isComplete = !reason || failed(reason);
         for (const QString &name : names)
-            item(from + '/' + name, to + '/' + name);
+            isComplete &= item(from + '/' + name, to + '/' + name);
         if (isNew)
             files().setAttributes(
                 {{FileAttribute::modificationDate, source.value(FileAttribute::modificationDate)}}, to);
-        const bool complete = !error;
-        if (complete && moves && !files().removeItem(from, &reason))
-            failed(reason);
-        if (before)
-            error = before;
-        return complete;
+        if (!isComplete || !moves)
+            return isComplete;
+        return files().removeItem(from, &reason) || failed(reason);
     }
 };
 
 bool mergeOrCopy(bool moves, const Url &url, const Url &toURL, unsigned options, Error *error) {
+    const QByteArray from = canonicalPath(url.path());
+    const QByteArray to = canonicalPath(toURL.path());
+    if (from == to || isBelow(to, from))
+        return fail(error, Error::fromErrno(EINVAL, toURL.path(), true));
     Merge merge{options, moves, {}};
     const bool done = merge.item(url.path(), toURL.path());
     return merge.error ? fail(error, merge.error) : done;
@@ -98,7 +101,10 @@ bool KT_copyFileAtURL(const Url &url, const Url &toURL, unsigned options, Error 
 
 bool KT_mergeDirectoryAtURL(const Url &url, const Url &toDirectoryAtURL, unsigned options, Error *error) {
     Error reason;
-    if (!files().createFolder(toDirectoryAtURL.path(), true, {}, &reason))
+    if (files().createFolder(toDirectoryAtURL.path(), true, {}, &reason))
+        mergeOrCopy(true, url, toDirectoryAtURL, options, &reason);
+    if (reason)
         return fail(error, reason);
-    return mergeOrCopy(true, url, toDirectoryAtURL, options, error);
+    files().removeItem(url.path());
+    return true;
 }

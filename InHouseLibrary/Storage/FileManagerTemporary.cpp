@@ -45,12 +45,13 @@ Url KT_sharedTemporaryFileURLWithName(const QString &name) {
     const Url folder = KT_sharedTemporaryDirectoryURL().appendingPathComponent(
         QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(), true);
     files().createFolder(folder.path(), true);
-    return folder.appendingPathComponent(name.isEmpty() ? QStringLiteral("file.tmp") : name);
+    return folder.appendingPathComponent(name.isEmpty() ? QStringLiteral("file.tmp") : fittingFileName(name));
 }
 
 Url KT_createTemporaryCopyOfFileAtURL(const Url &url, Error *error) {
     const Url copy = KT_sharedTemporaryFileURLWithName(url.lastPathComponent());
-    return made(files().copyItem(url.path(), copy.path(), error), copy);
+    // A link would point nowhere from there.
+    return made(files().copyItem(url.resolvingSymlinks().path(), copy.path(), error), copy);
 }
 
 Url KT_createTemporaryCopyOfFileAtURLCoordinately(const Url &url, Error *error) {

@@ -47,7 +47,8 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
     QStringList missing;
     Url requested = url;
     Url created;
-    Error reason;
+    // What the root gets, which is never made.
+    Error reason = Error::cocoa(CocoaError::FileWriteFileExists, url.path());
     for (qsizetype count = url.pathComponents().size(); count >= 2; --count) {
         created = doCreateDirectory(requested, false, attributes, &reason, nullptr);
         if (created)
@@ -90,7 +91,7 @@ Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &u
     // may still read it after this call; the temporary folder is cleaned by age.
     const Url folder = KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
         QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(), true);
-    const Url file = folder.appendingPathComponent(url.lastPathComponent());
+    const Url file = folder.appendingPathComponent(fittingFileName(url.lastPathComponent()));
     FileManager &files = FileManager::defaultManager();
     Error reason;
     if (files.createFolder(folder.path(), true, {}, &reason) &&

@@ -8,17 +8,37 @@
 
 #include <QUuid>
 
+#include <mutex>
+
 namespace {
+constexpr double longestCacheLife = 30 * 24 * 60 * 60;
+
 QString madeFolder(const QString &path) {
     FileManager::defaultManager().createFolder(path, true);
     return path;
+}
+
+void removeFiles(const QString &path, const std::optional<Date> &modifiedBefore) {
+    FileManager &files = FileManager::defaultManager();
+    for (const QString &name : files.contentsOfFolder(path)) {
+        const QString item = path + '/' + name;
+        const QVariantMap attributes = files.attributesOfItem(item);
+        const QVariant modified = attributes.value(FileAttribute::modificationDate);
+        if (attributes.value(FileAttribute::type) == FileAttribute::typeRegular &&
+            (!modifiedBefore || modified.value<Date>() < *modifiedBefore))
+            files.removeItem(item);
+    }
 }
 } // namespace
 
 QString KTNSFileManager::pathForTemporaryDirectory() {
     const QString group = Containers::group(KTNSURLSessionRestorationManager::sharedContainerIdentifier());
     const QString caches = group.isEmpty() ? Containers::temporary() : group + "/Library/Caches";
-    return madeFolder(caches + '/' + Identity::bundleIdentifier + "/KTWebCache");
+    const QString path = madeFolder(caches + '/' + Identity::bundleIdentifier + "/KTWebCache");
+    // No system service ever clears it. Before the first use, since copies may be as old as their originals.
+    static std::once_flag cleared;
+    std::call_once(cleared, [&] { removeFiles(path, Date::now().addingSeconds(-longestCacheLife)); });
+    return path;
 }
 
 QString KTNSFileManager::historicalPathForTemporaryDirectory() {
@@ -50,17 +70,8 @@ Url KTNSFileManager::appCacheURL() {
 }
 
 void KTNSFileManager::removeAllItemsAtURL(const Url &url, const std::optional<Date> &modifiedBefore) {
-    DispatchQueue::global()->async([path = url.path(), modifiedBefore] {
-        FileManager &files = FileManager::defaultManager();
-        for (const QString &name : files.contentsOfFolder(path)) {
-            const QString item = path + '/' + name;
-            const QVariantMap attributes = files.attributesOfItem(item);
-            const QVariant modified = attributes.value(FileAttribute::modificationDate);
-            if (attributes.value(FileAttribute::type) == FileAttribute::typeRegular &&
-                (!modifiedBefore || modified.value<Date>() < *modifiedBefore))
-                files.removeItem(item);
-        }
-    });
+    DispatchQueue::global()->async(
+        [path = url.path(), modifiedBefore] { removeFiles(path, modifiedBefore); });
 }
 
 quint64 KTNSFileManager::sizeOfFolderAtPath(const QString &path) {

@@ -4,6 +4,8 @@
 #include "InHouseLibrary/Foundation/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
+#include <cstdio>
+
 namespace {
 FileManager &files() {
     return FileManager::defaultManager();
@@ -22,6 +24,16 @@ CopyProgress copyProgress(const KTNSFileManager::Progress &progress, const Url &
                 std::min(1.0f, static_cast<float>(copied) / static_cast<float>(size)));
         return !progress->isCanceled();
     };
+}
+/// Puts a copy in the place of an older one: not every caller removes it, and a file may be read again and
+/// again. Who has the older one open, keeps it.
+QString cachedCopy(const QString &source, const QString &path) {
+    const QString folder = files().createTemporaryFolder(path);
+    const QString fresh = folder + "/copy";
+    const bool done = !folder.isNull() && files().copyItem(source, fresh) &&
+                      std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0;
+    files().removeItem(folder);
+    return done ? path : QString();
 }
 } // namespace
 
@@ -92,11 +104,13 @@ Url KTNSFileManagerLocal::doCreateFileWithContents(const Url &url, const MappedF
 Url KTNSFileManagerLocal::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     const QString target = localURLForURL(url).path();
+    // Of a link, its file's contents are wanted.
+    const QString source = contentsFromURL.resolvingSymlinks().path();
     const CopyProgress copying = copyProgress(progress, contentsFromURL);
     Error reason;
     const bool success = attributes.contains(KTNSFileVersion)
-                             ? files().copyItemReplacing(contentsFromURL.path(), target, &reason, copying)
-                             : files().copyItem(contentsFromURL.path(), target, &reason, copying);
+                             ? files().copyItemReplacing(source, target, &reason, copying)
+                             : files().copyItem(source, target, &reason, copying);
     return finish(url, success, reason, error, progress);
 }
 
@@ -155,11 +169,8 @@ MappedFile KTNSFileManagerLocal::doContents(
     const Url item = localURLForURL(url);
     Error reason;
     const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), &reason);
-    if (cacheAbsolutePath && !contents.isNull()) {
-        // The caller may remove the copy, so it is nobody else's.
-        const QString path = newTempPathForURL(item);
-        *cacheAbsolutePath = files().copyItem(item.path(), path) ? path : QString();
-    }
+    if (cacheAbsolutePath && !contents.isNull())
+        *cacheAbsolutePath = cachedCopy(item.resolvingSymlinks().path(), tempPathForURL(item));
     return finish(contents, !contents.isNull(), reason, error, progress);
 }
 

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
 #include "InHouseLibrary/Foundation/NSString.h"
+#include "InHouseLibrary/Foundation/NSURL.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/TypeRegistry.h"
 
@@ -29,17 +30,6 @@ qsizetype indexOfName(
     return found;
 }
 
-Url rootOf(const Url &url) {
-    const QString &text = url.toString();
-    const qsizetype authority = text.indexOf("://") + 3;
-    if (authority < 3)
-        return url;
-    qsizetype end = authority;
-    while (end < text.size() && !QStringLiteral("/?#").contains(text.at(end)))
-        ++end;
-    return Url::fromString(text.left(end) + '/');
-}
-
 QStringList valuesOf(const QString &key, const KTNSFileManager::AttributesList &items) {
     QStringList values;
     for (const QVariantMap &attributes : items)
@@ -49,7 +39,7 @@ QStringList valuesOf(const QString &key, const KTNSFileManager::AttributesList &
 } // namespace
 
 Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFileNames) {
-    Url current = rootOf(url);
+    Url current = KT_URLReplacingPath(url, {});
     bool isResolved = true;
     for (const QString &component : url.pathComponents()) {
         if (component == "/")
@@ -87,7 +77,7 @@ Url KTNSFileManager::URLWithDisplayNamesForURL(const Url &url) {
     const QStringList components = url.pathComponents();
     if (components.isEmpty())
         return {};
-    Url addressing = rootOf(url);
+    Url addressing = KT_URLReplacingPath(url, {});
     Url readable = addressing;
     for (const QString &component : components.mid(1)) {
         addressing = addressing.appendingPathComponent(component);

@@ -12,6 +12,8 @@ namespace {
 constexpr qint64 unitsPerItem = 10;
 
 void waitWhilePaused(PlatformProgress &progress) {
+    if (!progress.isPaused())
+        return;
     const auto changed = std::make_shared<Semaphore>();
     const auto signal = [changed](const Change &) { changed->signal(); };
     const Observation pausing = progress.observe("paused", signal);

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/NSURL.h"
 #include "InHouseLibrary/Services/KTApplicationUtils.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/KeyedArchive.h"
 
@@ -11,6 +12,7 @@
 
 namespace {
 constexpr double defaultExpirationTime = 30 * 24 * 60 * 60;
+constexpr double savingDelay = 5;
 
 FileManager &files() {
     return FileManager::defaultManager();
@@ -49,8 +51,17 @@ void addListAttributes(QVariantMap &attributes, qint64 entry, bool isEntryItself
 /// must not go with them.
 thread_local bool filesHaveGone = false;
 
+void removeEntriesWithoutFile(const IndexSet &entries, KTNSRecentItemList &list) {
+    filesHaveGone = true;
+    list.removeItemsAtIndexes(entries);
+    filesHaveGone = false;
+}
+
 /// Makes the list agree with the folder.
 void reconcile(const QStringList &names, const Url &folder, KTNSRecentItemList &list) {
+    const auto isPresent = [&](const QString &name) {
+        return isThere(systemPath(folder.path() + '/' + name));
+    };
     const QSet<QString> present(names.begin(), names.end());
     QSet<QString> known;
     IndexSet gone;
@@ -59,16 +70,13 @@ void reconcile(const QStringList &names, const Url &folder, KTNSRecentItemList &
         const QString name = items.at(index).toString();
         known.insert(name);
         // It may have come after the folder was read.
-        if (!present.contains(name) && !KT_fileExistsAtURL(folder.appendingPathComponent(name)))
+        if (!present.contains(name) && !isPresent(name))
             gone.insert(index);
     }
-    filesHaveGone = true;
-    list.removeItemsAtIndexes(gone);
-    filesHaveGone = false;
+    removeEntriesWithoutFile(gone, list);
     for (const QString &name : names) {
-        const Url item = folder.appendingPathComponent(name);
-        if (!known.contains(name) && KT_fileExistsAtURL(item))
-            list.addItem(name, static_cast<qint64>(KT_sizeOfItemAtURL(item)));
+        if (!known.contains(name) && isPresent(name))
+            list.addItem(name, static_cast<qint64>(KT_sizeOfItemAtURL(folder.appendingPathComponent(name))));
     }
 }
 
@@ -102,25 +110,24 @@ void KTNSFileManagerTrash::init(const Url &baseURL, const Url &archiveURL) {
 
 KTNSFileManagerTrash::~KTNSFileManagerTrash() {
     KTApplicationUtils::removeApplicationDidEnterBackgroundHandler(m_backgroundHandler);
-    saveRecentListToFile();
+    // Without removing what has expired: nobody would remove its files any more.
+    writeRecentList();
 }
 
 Url KTNSFileManagerTrash::baseURL() const {
     const std::lock_guard lock(m_mutex);
-    if (std::exchange(m_needsCreateBaseURL, false))
-        files().createFolder(m_folder.path(), true);
+    files().createFolder(m_folder.path(), true);
     return m_folder;
 }
 
 void KTNSFileManagerTrash::setBaseURL(const Url &url) {
     const std::lock_guard loading(m_loading);
     saveRecentListToFile();
-    const std::lock_guard lock(m_mutex);
-    m_folder = url;
-    m_needsCreateBaseURL = true;
     if (m_recentList)
         m_recentList->setDelegate(nullptr);
     m_recentList = nullptr;
+    const std::lock_guard lock(m_mutex);
+    m_folder = url;
 }
 
 Url KTNSFileManagerTrash::archiveURL() const {
@@ -159,15 +166,33 @@ void KTNSFileManagerTrash::loadRecentList() {
 
 void KTNSFileManagerTrash::saveRecentListToFile() {
     const std::lock_guard lock(m_loading);
-    if (!m_recentList)
+    if (m_recentList)
+        m_recentList->updateItemsRemovingNonCompliantIfNeeded();
+    writeRecentList();
+}
+
+void KTNSFileManagerTrash::writeRecentList() {
+    const std::lock_guard lock(m_loading);
+    if (!m_recentList || !m_recentList->needsSave())
         return;
-    m_recentList->updateItemsRemovingNonCompliantIfNeeded();
-    if (!m_recentList->needsSave())
-        return;
+    // What changes from now on calls for another save.
+    m_recentList->setNeedsSave(false);
     const QByteArray data = KeyedArchive::archive(variantOf(m_recentList));
-    if (!data.isNull() &&
-        files().writeFile(data, archiveURL().path(), nullptr, {{FileAttribute::permissions, 0600}}))
-        m_recentList->setNeedsSave(false);
+    if (data.isNull() ||
+        !files().writeFile(data, archiveURL().path(), nullptr, {{FileAttribute::permissions, 0600}}))
+        m_recentList->setNeedsSave(true);
+}
+
+void KTNSFileManagerTrash::saveSoon() {
+    const std::lock_guard lock(m_mutex);
+    if (m_saving.isValid())
+        return;
+    m_saving = MainLoop::shared().after(savingDelay, [weak = std::weak_ptr(sharedFrom(this))] {
+        DispatchQueue::global()->async([weak] {
+            if (const auto trash = weak.lock())
+                trash->saveRecentListToFile();
+        });
+    });
 }
 
 Url KTNSFileManagerTrash::localURLForFileName(const QString &name) {
@@ -187,7 +212,8 @@ Url KTNSFileManagerTrash::urlForTrashingItemAtFileURL(
     }
     const Url folder = baseURL();
     Url place = url;
-    if (parentOf(canonicalPath(url.path())) != canonicalPath(folder.path())) {
+    const Url placeInFolder = folder.appendingPathComponent(url.lastPathComponent());
+    if (canonicalPath(url.path()) != canonicalPath(placeInFolder.path())) {
         // Another thread may take the name in between.
         for (int attempt = 1;; ++attempt) {
             place = KT_uniqueFileURLWithName(
@@ -200,8 +226,16 @@ Url KTNSFileManagerTrash::urlForTrashingItemAtFileURL(
             }
         }
     }
-    recentList()->addItem(place.lastPathComponent(), static_cast<qint64>(KT_sizeOfItemAtURL(place)),
-        originOf(overrideOriginalURL ? overrideOriginalURL : url));
+    const auto size = static_cast<qint64>(KT_sizeOfItemAtURL(place));
+    const QString origin = originOf(overrideOriginalURL ? overrideOriginalURL : url);
+    query([&](KTNSRecentItemList &list) {
+        // An entry of this name is one whose file was taken out by others; its date would end this file
+        // early.
+        const qint64 former = entryOf(localURLForFileName(place.lastPathComponent()), list);
+        if (former >= 0)
+            removeEntriesWithoutFile({former}, list);
+        list.addItem(place.lastPathComponent(), size, origin);
+    });
     return place;
 }
 
@@ -239,6 +273,7 @@ void KTNSFileManagerTrash::recentItemListDidRemoveItems(
         if (!filesHaveGone && isPlainName(item.toString()))
             files().removeItem(baseURL().path() + '/' + item.toString());
     }
+    saveSoon();
 }
 
 void KTNSFileManagerTrash::query(const std::function<void(KTNSRecentItemList &)> &block) {
@@ -311,10 +346,14 @@ bool KTNSFileManagerTrash::doRemoveItem(const Url &url, Error *error, const Prog
         components.size() > 1 ? static_cast<qint64>(KT_sizeOfItemAtURL(localURLForURL(url))) : 0;
     if (!KTNSFileManagerLocal::doRemoveItem(url, error, progress))
         return false;
-    if (components.size() == 1)
-        recentList()->removeItem(components.first());
-    else
+    if (components.size() > 1)
         changeWeight(url, -size);
+    else
+        query([&](KTNSRecentItemList &list) {
+            const qint64 entry = entryOf(url, list);
+            if (entry >= 0)
+                removeEntriesWithoutFile({entry}, list);
+        });
     return true;
 }
 

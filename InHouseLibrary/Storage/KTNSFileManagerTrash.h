@@ -16,7 +16,7 @@ public:
     void init(const Url &baseURL = {}, const Url &archiveURL = {});
     ~KTNSFileManagerTrash() override;
 
-    /// Made when it is first asked for.
+    /// It exists when answered.
     Url baseURL() const override;
     void setBaseURL(const Url &url) override;
     /// Where the list is kept: beside the folder, unless set otherwise.
@@ -49,11 +49,15 @@ public:
     static Url localURLForFileName(const QString &name);
 
     void recentItemListDidAddItem(
-        KTNSRecentItemList *, const std::shared_ptr<KTNSRecentItemListItem> &, qint64) override {}
+        KTNSRecentItemList *, const std::shared_ptr<KTNSRecentItemListItem> &, qint64) override {
+        saveSoon();
+    }
     void recentItemListDidRemoveItems(
         KTNSRecentItemList *list, const QVariantList &items, const IndexSet &indexes) override;
     void recentItemListDidMoveItem(
-        KTNSRecentItemList *, const std::shared_ptr<KTNSRecentItemListItem> &, qint64, qint64) override {}
+        KTNSRecentItemList *, const std::shared_ptr<KTNSRecentItemListItem> &, qint64, qint64) override {
+        saveSoon();
+    }
 
 protected:
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
@@ -74,6 +78,10 @@ protected:
 
 private:
     void loadRecentList();
+    /// For a program that runs for weeks and is then killed: files would lose their former places, and new
+    /// ones inherit the dates of old ones.
+    void saveSoon();
+    void writeRecentList();
     /// Runs the block while nobody else changes the list.
     void query(const std::function<void(KTNSRecentItemList &)> &block);
     /// After an item of `size` bytes was made at the URL.
@@ -85,8 +93,8 @@ private:
     mutable std::mutex m_mutex;
     Url m_folder;
     Url m_archiveURL;
-    mutable bool m_needsCreateBaseURL = false;
     std::shared_ptr<KTNSRecentItemList> m_recentList;
     std::atomic<bool> m_trashEnabled = true;
     quint64 m_backgroundHandler = 0;
+    Timer m_saving;
 };

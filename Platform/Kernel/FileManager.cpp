@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/FileWrites.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 
 #include <QTextBoundaryFinder>
@@ -69,8 +70,10 @@ void removeLeftovers(const QByteArray &folder) {
     }
 }
 
-/// An unused name on the file system of `target`, out of the user's sight.
+/// An unused name on the file system of `target`, out of the user's sight. Empty for no target.
 QByteArray temporaryPathFor(const QByteArray &target) {
+    if (target.isEmpty())
+        return {};
     QByteArray folder = parentOf(target);
     const QByteArray home = Containers::home().toUtf8() + '/';
     if (target.startsWith(home)) {
@@ -155,15 +158,10 @@ bool applyDates(const QVariantMap &attributes, const QByteArray &path) {
     return !creation.canConvert<Date>() || setCreationDate(path, creation.value<Date>().secondsSince1970());
 }
 
-QVariantMap extendedAttributesOf(const QByteArray &path) {
-    const ssize_t size = ::llistxattr(path.constData(), nullptr, 0);
-    if (size <= 0)
-        return {};
+QVariantMap extendedAttributesOf(const QByteArray &path, const QList<QByteArray> &names) {
     QVariantMap result;
-    QByteArray names(size, Qt::Uninitialized);
-    names.truncate(std::max<ssize_t>(::llistxattr(path.constData(), names.data(), names.size()), 0));
-    for (const QByteArray &name : names.split('\0')) {
-        if (!name.startsWith("user.") || name.startsWith("user.sonvera."))
+    for (const QByteArray &name : names) {
+        if (name.startsWith("user.sonvera."))
             continue;
         QByteArray value(XATTR_SIZE_MAX, Qt::Uninitialized);
         const ssize_t length = ::lgetxattr(path.constData(), name.constData(), value.data(), value.size());
@@ -285,25 +283,30 @@ QStringList FileManager::subpaths(const QString &path, Error *error) const {
 
 QVariantMap FileManager::attributesOfItem(const QString &path, Error *error) const {
     const QByteArray item = systemPath(path);
-    struct stat status;
-    if (!isThere(item, &status)) {
+    // Long folders are listed with this, so it asks no more often than it must.
+    struct statx status;
+    if (::statx(AT_FDCWD, item.constData(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &status) !=
+        0) {
         failed(error, item, false);
         return {};
     }
-    const double modified = static_cast<double>(status.st_mtim.tv_sec) + status.st_mtim.tv_nsec / 1e9;
     QVariantMap result = {
-        {FileAttribute::type, typeOf(status.st_mode)},
-        {FileAttribute::size, static_cast<qint64>(status.st_size)},
-        {FileAttribute::modificationDate, QVariant::fromValue(Date::since1970(modified))},
-        {FileAttribute::permissions, static_cast<qint64>(status.st_mode & 07777)},
-        {FileAttribute::ownerID, static_cast<qint64>(status.st_uid)},
-        {FileAttribute::groupID, static_cast<qint64>(status.st_gid)},
-        {FileAttribute::referenceCount, static_cast<qint64>(status.st_nlink)},
-        {FileAttribute::fileNumber, static_cast<qint64>(status.st_ino)},
+        {FileAttribute::type, typeOf(status.stx_mode)},
+        {FileAttribute::size, static_cast<qint64>(status.stx_size)},
+        {FileAttribute::modificationDate, QVariant::fromValue(Date::since1970(secondsOf(status.stx_mtime)))},
+        {FileAttribute::permissions, static_cast<qint64>(status.stx_mode & 07777)},
+        {FileAttribute::ownerID, static_cast<qint64>(status.stx_uid)},
+        {FileAttribute::groupID, static_cast<qint64>(status.stx_gid)},
+        {FileAttribute::referenceCount, static_cast<qint64>(status.stx_nlink)},
+        {FileAttribute::fileNumber, static_cast<qint64>(status.stx_ino)},
     };
-    if (const double created = creationDateOf(item))
+    const QList<QByteArray> names = userAttributesOf(item);
+    const double created = !names.isEmpty()                ? creationDateOf(item)
+                           : status.stx_mask & STATX_BTIME ? secondsOf(status.stx_btime)
+                                                           : 0;
+    if (created != 0)
         result.insert(FileAttribute::creationDate, QVariant::fromValue(Date::since1970(created)));
-    if (const QVariantMap extended = extendedAttributesOf(item); !extended.isEmpty())
+    if (const QVariantMap extended = extendedAttributesOf(item, names); !extended.isEmpty())
         result.insert(FileAttribute::extendedAttributes, extended);
     return result;
 }
@@ -592,8 +595,13 @@ QString FileManager::createTemporaryFolder(const QString &target, Error *error) 
     return textOf(path);
 }
 
-QString fittingFileName(const QString &base, const QString &suffix, const QString &extension) {
+QString fittingFileName(const QString &name) {
+    return fittingFileName(Paths::deletingPathExtension(name), {}, Paths::pathExtension(name));
+}
+
+QString fittingFileName(const QString &givenBase, const QString &suffix, const QString &extension) {
     const QString end = suffix + (extension.isEmpty() ? QString() : u'.' + extension);
+    const QString base = QString(givenBase).replace(u'/', u'_');
     const qsizetype room = longestFileName - end.toUtf8().size();
     if (base.toUtf8().size() <= room)
         return base + end;

@@ -70,8 +70,8 @@ public:
     bool copyItem(
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
     /// The same, in the place of what stands there, which stays if the copy fails.
-    bool copyItemReplacing(const QString &from, const QString &to, Error *error = nullptr,
-        const CopyProgress &progress = {});
+    bool copyItemReplacing(
+        const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
     /// Across file systems it copies, syncs, then removes; only then is there progress to hear of.
     bool moveItem(
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
@@ -93,4 +93,7 @@ private:
 };
 
 /// The name `base` `suffix` "." `extension`, its base cut at a character so that it fits a name's 255 bytes.
+/// A "/" in the base becomes "_".
 QString fittingFileName(const QString &base, const QString &suffix, const QString &extension);
+/// The same for a whole name: cut before its extension.
+QString fittingFileName(const QString &name);

@@ -151,11 +151,7 @@ struct TreeCopy {
 
     /// As far as the other file system takes them.
     static void copyAttributes(const QByteArray &from, const QByteArray &to) {
-        QByteArray names(XATTR_LIST_MAX, Qt::Uninitialized);
-        names.truncate(std::max<ssize_t>(::llistxattr(from.constData(), names.data(), names.size()), 0));
-        for (const QByteArray &name : names.split('\0')) {
-            if (!name.startsWith("user."))
-                continue;
+        for (const QByteArray &name : userAttributesOf(from)) {
             QByteArray value(XATTR_SIZE_MAX, Qt::Uninitialized);
             const ssize_t size = ::lgetxattr(from.constData(), name.constData(), value.data(), value.size());
             if (size >= 0)
@@ -296,6 +292,20 @@ void discardTree(const QByteArray &path) {
     removeTree(path, nullptr);
 }
 
+QList<QByteArray> userAttributesOf(const QByteArray &path) {
+    char names[XATTR_LIST_MAX];
+    const ssize_t size = ::llistxattr(path.constData(), names, sizeof names);
+    QList<QByteArray> result;
+    for (ssize_t start = 0; start < size; start += result.last().size() + 1)
+        result.append(names + start);
+    result.removeIf([](const QByteArray &name) { return !name.startsWith("user."); });
+    return result;
+}
+
+double secondsOf(const struct statx_timestamp &time) {
+    return static_cast<double>(time.tv_sec) + time.tv_nsec / 1e9;
+}
+
 double creationDateOf(const QByteArray &path) {
     char text[40];
     const ssize_t length = ::lgetxattr(path.constData(), creationDateAttribute, text, sizeof text);
@@ -309,7 +319,7 @@ double creationDateOf(const QByteArray &path) {
     if (::statx(AT_FDCWD, path.constData(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
         !(status.stx_mask & STATX_BTIME))
         return 0;
-    return static_cast<double>(status.stx_btime.tv_sec) + status.stx_btime.tv_nsec / 1e9;
+    return secondsOf(status.stx_btime);
 }
 
 bool setCreationDate(const QByteArray &path, double secondsSince1970) {

@@ -36,6 +36,9 @@ bool removeTree(const QByteArray &path, Error *error);
 /// Removes what a copy has left, whatever its permissions.
 void discardTree(const QByteArray &path);
 
+/// The names of the attributes that programs have given to an item.
+QList<QByteArray> userAttributesOf(const QByteArray &path);
+double secondsOf(const struct statx_timestamp &time);
 /// When the item came to be: the date that was given to it, else the file system's own. 0 when unknown.
 double creationDateOf(const QByteArray &path);
 bool setCreationDate(const QByteArray &path, double secondsSince1970);

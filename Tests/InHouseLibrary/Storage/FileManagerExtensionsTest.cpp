@@ -39,6 +39,11 @@ TEST_F(FileManagerExtensionsTest, RemovesTemporaryFilesOnly) {
     EXPECT_TRUE(files.fileExists(other.deletingLastPathComponent().path()));
     EXPECT_EQ(read("memo.m4a"), "text");
 
+    files.createSymbolicLink(at("link").path(), "memo.m4a");
+    const Url linked = KT_createTemporaryCopyOfFileAtURL(at("link"), &error);
+    EXPECT_EQ(files.contentsOfFile(linked.path()), "text");
+    KT_removeTemporaryFileURL(linked);
+
     const Url moved = KT_makeFileAtURLTemporaryCoordinately(original, &error);
     EXPECT_EQ(files.contentsOfFile(moved.path()), "text");
     EXPECT_FALSE(KT_fileExistsAtURLCoordinately(original));
@@ -55,20 +60,27 @@ TEST_F(FileManagerExtensionsTest, MergesFoldersWithoutLosingContent) {
     struct Case {
         unsigned options;
         QByteArray older, newer;
+        QStringList remaining;
     };
-    for (const auto &[options, older, newer] : {Case{0, "kept", "new"},
-             Case{KTMergeKeepsExisting, "kept", "kept"}, Case{KTMergeReplacesExisting, "new", "new"}}) {
+    for (const auto &[options, older, newer, remaining] :
+        {Case{0, "kept", "new", {"older"}}, Case{KTMergeKeepsExisting, "kept", "kept", {"newer", "older"}},
+            Case{KTMergeReplacesExisting, "new", "new", {}}}) {
         SCOPED_TRACE(options);
         write("to/both/older", "kept", 200);
         write("to/both/newer", "kept", 200);
         write("from/both/older", "new", 100);
         write("from/both/newer", "new", 300);
         write("from/both/only/here", "new");
-        EXPECT_TRUE(KT_mergeFileAtURL(at("from/both"), at("to/both"), options, &error));
+        EXPECT_EQ(KT_mergeFileAtURL(at("from/both"), at("to/both"), options, &error), remaining.isEmpty());
+        EXPECT_FALSE(error);
+        QStringList left = files.contentsOfFolder(at("from/both").path());
+        left.sort();
+        EXPECT_EQ(left, remaining);
         EXPECT_EQ(read("to/both/older"), older);
         EXPECT_EQ(read("to/both/newer"), newer);
         EXPECT_EQ(read("to/both/only/here"), "new");
-        EXPECT_FALSE(KT_fileExistsAtURL(at("from/both")));
+        EXPECT_TRUE(KT_mergeDirectoryAtURL(at("from"), at("to"), KTMergeKeepsExisting, &error));
+        EXPECT_FALSE(KT_fileExistsAtURL(at("from")));
         files.removeItem(at("to").path());
     }
     // A copy leaves its source, also where it replaces.
@@ -84,6 +96,10 @@ TEST_F(FileManagerExtensionsTest, MergesFoldersWithoutLosingContent) {
     EXPECT_EQ(error.code(), CocoaError::FileWriteFileExists);
     EXPECT_EQ(read("from/clash/inner"), "new");
     EXPECT_EQ(read("to/clash"), "old");
+    EXPECT_EQ(read("to/other"), "new");
+    // Nor is a folder merged into itself.
+    for (const char *target : {"to", "to/inner"})
+        EXPECT_FALSE(KT_mergeDirectoryAtURL(at("to"), at(target), 0, &error));
     EXPECT_EQ(read("to/other"), "new");
 }
 
@@ -108,6 +124,13 @@ TEST_F(FileManagerExtensionsTest, FindsFreeNamesThatFit) {
     write(first.lastPathComponent(), "3");
     EXPECT_TRUE(KT_trashItemAtURL(first, &trashed, &error));
     EXPECT_EQ(files.contentsOfFile(trashed.path()), "3");
+    const Url shared = KT_sharedTemporaryFileURLWithName("../" + title + ".txt");
+    EXPECT_TRUE(files.writeFile("text", shared.path(), &error));
+    EXPECT_TRUE(shared.path().startsWith(KT_sharedTemporaryDirectoryURL().path() + '/'));
+    EXPECT_EQ(shared.pathExtension(), "txt");
+    // A link takes its name, too.
+    files.createSymbolicLink(at("Link").path(), "nowhere");
+    EXPECT_EQ(KT_uniqueFileURLWithName("Link", {}, root).lastPathComponent(), "Link 2");
 }
 
 TEST_F(FileManagerExtensionsTest, GivesPermissionsBackAsTheyWere) {

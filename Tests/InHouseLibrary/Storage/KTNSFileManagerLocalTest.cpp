@@ -22,6 +22,25 @@ TEST(KTNSFileManagerLocalTest, KeepsTheContract) {
     EXPECT_EQ(files.contentsOfFolder(folder.path()).size(), count + 1);
 }
 
+TEST(KTNSFileManagerLocalTest, KeepsOneLocalCopyOfEachFile) {
+    QTemporaryDir folder;
+    FileManager &files = FileManager::defaultManager();
+    const auto manager = make<KTNSFileManagerLocal>();
+    manager->setBaseURL(Url::fromFilePath(folder.path(), true));
+    files.createSymbolicLink(folder.filePath("link"), "file");
+    QStringList paths;
+    for (const char *contents : {"old", "new"}) {
+        files.writeFile(contents, folder.filePath("file"));
+        for (const char *name : {"/file", "/link"}) {
+            QString path;
+            manager->contentsAtURL(Url::fromString(name), nullptr, &path);
+            EXPECT_EQ(files.contentsOfFile(path), contents);
+            paths.append(path);
+        }
+    }
+    EXPECT_EQ(paths.first(2), paths.last(2));
+}
+
 TEST(KTNSFileManagerLocalTest, MapsPathsBelowItsFolder) {
     const auto manager = make<KTNSFileManagerLocal>();
     const Url file = Url::fromString("file:///a/b");

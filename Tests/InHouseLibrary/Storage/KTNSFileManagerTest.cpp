@@ -36,6 +36,19 @@ protected:
     }
 };
 
+/// Takes files of any name.
+class Sender : public KTNSFileManager {
+public:
+    QString sent;
+
+protected:
+    Url doCreateFileFromURL(
+        const Url &url, const Url &contentsFromURL, const QVariantMap &, Error *, const Progress &) override {
+        sent = contentsFromURL.standardized().path();
+        return FileManager::defaultManager().contentsOfFile(sent) == "1" ? url : Url();
+    }
+};
+
 class KTNSFileManagerTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -75,6 +88,13 @@ TEST_F(KTNSFileManagerTest, SendsDataByWayOfAFileOfItsOwn) {
     EXPECT_TRUE(store->urlForCreatingFileAtURLCreatingURLWithContents(at("inner/x"), MappedFile()).isNull());
     const QString sent = KTNSURLSessionRestorationManager::temporaryFolderURL().path();
     EXPECT_EQ(FileManager::defaultManager().subpaths(sent).filter("/x").size(), 3);
+    // The store may allow longer names than this device, and any character in them.
+    for (const QString &name : {QString(250, QChar(0x96F2)), QStringLiteral("..%2F..%2Foutside")}) {
+        const auto sender = make<Sender>();
+        EXPECT_TRUE(sender->urlForCreatingFileAtURLCreatingURLWithContents(
+            Url::fromString("any:///" + percentEncoded(name, UrlCharacters::path + '%')), MappedFile("1")));
+        EXPECT_TRUE(sender->sent.startsWith(sent + '/'));
+    }
 }
 
 TEST_F(KTNSFileManagerTest, WalksAsDeepAsAllowed) {
@@ -146,5 +166,10 @@ TEST(KTNSFileManagerBaseTest, ImplementsNothing) {
     EXPECT_FALSE(manager->fileExistsAtURL(Url::fromString("any:///x"), &error, progress));
     EXPECT_TRUE(error.is(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented));
     EXPECT_EQ(progress->error(), error);
+    // The root is never made, which is no success.
+    const auto creation = KTNSProgress::progress();
+    EXPECT_FALSE(manager->createDirectoryAtURL(Url::fromString("any:///"), true, {}, &error, creation));
+    EXPECT_FALSE(creation->isComplete());
+    EXPECT_EQ(creation->error(), error);
 }
 } // namespace

@@ -91,6 +91,29 @@ TEST_F(KTNSFileManagerTrashTest, EntriesAndFilesGoTogether) {
     EXPECT_EQ(trash->recentList()->count(), 0);
 }
 
+TEST_F(KTNSFileManagerTrashTest, GivesAFileTheTimeThatIsItsOwn) {
+    const Url first = trash->urlForTrashingItemAtFileURL(write("Memo", "old"));
+    MainLoop::shared().advance(29 * 86400);
+    // Somebody takes the file back; another one of its name comes.
+    files.removeItem(first.path());
+    const Url second = trash->urlForTrashingItemAtFileURL(write("Memo", "new"), {}, &error);
+    EXPECT_EQ(second, first);
+    MainLoop::shared().advance(2 * 86400);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    // Removing the whole folder doesn't end the trash.
+    files.removeItem(base.path());
+    EXPECT_TRUE(trash->urlForTrashingItemAtFileURL(write("other", "x"), {}, &error));
+    EXPECT_EQ(names(), QStringList{"other"});
+}
+
+TEST_F(KTNSFileManagerTrashTest, RemembersPlacesAfterACrash) {
+    const Url file = write("Memo", "x");
+    const Url trashed = trash->urlForTrashingItemAtFileURL(file);
+    MainLoop::shared().advance(10);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return KT_fileExistsAtURL(trash->archiveURL()); }, 60));
+    EXPECT_EQ(make<KTNSFileManagerTrash>(base)->originalURLForItemAtURL(trashed), file);
+}
+
 TEST_F(KTNSFileManagerTrashTest, RemovesWhileSwitchedOff) {
     trash->setTrashEnabled(false);
     const Url file = write("file", "x");
