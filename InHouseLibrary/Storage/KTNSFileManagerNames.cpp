@@ -7,6 +7,8 @@
 
 #include <QUuid>
 
+#include <algorithm>
+
 namespace {
 constexpr qsizetype longestFileName = 255;
 
@@ -88,19 +90,27 @@ Url KTNSFileManager::URLWithDisplayNamesForURL(const Url &url) {
 }
 
 QString KTNSFileManager::uniqueFileNameForURL(const Url &url) const {
-    QStringList parts = {url.scheme()};
+    QStringList store = {url.scheme()};
     if (!url.host().isEmpty())
-        parts += sanitizeFileName(url.host()).split('.');
+        store += sanitizeFileName(url.host()).split('.');
     if (!url.user().isEmpty())
-        parts.append(sanitizeFileName(url.user()));
-    parts.append(sanitizeFileName(areFileNamesGloballyUnique() ? url.lastPathComponent() : url.path()));
-    const QString name = parts.join('_');
-    if (name.toUtf8().size() <= longestFileName)
-        return name;
-    const QString digest = KT_md5HexString(name);
-    parts.last() = digest;
-    const QString shorter = parts.join('_');
-    return shorter.toUtf8().size() <= longestFileName ? shorter : digest;
+        store.append(sanitizeFileName(url.user()));
+    const QString item =
+        sanitizeFileName(areFileNamesGloballyUnique() ? url.lastPathComponent() : url.path());
+    const QString digest = KT_md5HexString(
+        QStringList{url.scheme(), url.host(), QString::number(url.port()), url.user(), url.path()}.join(
+            '\n'));
+    // "a/b" and "a_b" would share a name, and so would two servers of one host.
+    const QString text = url.user() + url.path();
+    const bool isAmbiguous = url.port() >= 0 || std::any_of(text.begin(), text.end(), [](QChar character) {
+        return QStringView(u"_:?*&<>\\").contains(character);
+    });
+    for (const QStringList &rest : {isAmbiguous ? QStringList{digest, item} : QStringList{item}, {digest}}) {
+        const QString name = (store + rest).join('_');
+        if (name.toUtf8().size() <= longestFileName)
+            return name;
+    }
+    return digest;
 }
 
 QString KTNSFileManager::newTempPathForURL(const Url &url) const {

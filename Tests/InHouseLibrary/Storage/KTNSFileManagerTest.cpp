@@ -153,6 +153,11 @@ TEST_F(KTNSFileManagerTest, NamesLocalCopiesByTheirUrl) {
     EXPECT_EQ(name("s://u@h1.h2.h3/a/b.txt"), "s_h1_h2_h3_u__a_b.txt");
     EXPECT_EQ(name("s://h/" + QString(250, 'x')).size(), 255);
     EXPECT_EQ(name("s://h/" + QString(251, 'x')).size(), 4 + 32);
+    QSet<QString> names;
+    const QStringList urls = {"s://h/a/b.txt", "s://h/a_b.txt", "s://h/a:b.txt", "s://h:1/a/b.txt"};
+    for (const QString &url : urls)
+        names.insert(name(url));
+    EXPECT_EQ(names.size(), urls.size());
     EXPECT_EQ(KTNSFileManager::mimeTypeForFileExtensionAtPath("/a.jpg"), "image/jpeg");
     EXPECT_EQ(KTNSFileManager::fileExtensionForUTI(KTNSFileManager::UTIForMIMEType("image/jpeg")), "jpg");
     EXPECT_EQ(KTNSFileManager::mimeTypeForFileExtensionAtPath("/a"), "binary/octet-stream");
