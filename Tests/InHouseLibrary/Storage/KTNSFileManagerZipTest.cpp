@@ -108,17 +108,27 @@ TEST_F(KTNSFileManagerZipTest, ShowsTheEntriesOfOtherPrograms) {
 }
 
 TEST_F(KTNSFileManagerZipTest, ReadsWhatIsEncryptedWithTheRightPasswordOnly) {
-    write("メモ.txt", "geheim!");
-    const std::vector<std::tuple<const char *, int, int>> methods = {
+    // Made by 7-Zip, once: with other random bytes, a wrong password now and then seems right at first.
+    const std::vector<std::tuple<const char *, int, int, const char *>> archives = {
         {"ZipCrypto", KTNSFileManagerZipEncryptionTypeTraditional,
-            KTNSFileManagerZipEncryptionTypeTraditional},
-        {"AES128", KTNSFileManagerZipEncryptionTypeAES256, 1},
-        {"AES256", KTNSFileManagerZipEncryptionTypeAES256, KTNSFileManagerZipEncryptionTypeAES256},
+            KTNSFileManagerZipEncryptionTypeTraditional,
+            "UEsDBBQAAQgAAO4mmV1a/cL1EwAAAAcAAAAKAAAA44Oh44OiLnR4dHmvDzslXAFPsq/uSrXm9VceIYtQSwECPwMUAAEI"
+            "AADuJpldWv3C9RMAAAAHAAAACgAkAAAAAAAAACCApIEAAAAA44Oh44OiLnR4dAoAIAAAAAAAAQAYACBtCikslN0BAAAA"
+            "AAAAAAAAAAAAAAAAAFBLBQYAAAAAAQABAFwAAAA7AAAAAAA="},
+        {"AES128", KTNSFileManagerZipEncryptionTypeAES256, 1,
+            "UEsDBDMAAQhjAO4mmV0AAAAAGwAAAAcAAAAKAAsA44Oh44OiLnR4dAGZBwACAEFFAQAA6PS4SUEgHfXMTn1opzTJJBYj"
+            "Ic/F1cqRc5P6UEsBAj8DMwABCGMA7iaZXQAAAAAbAAAABwAAAAoALwAAAAAAAAAggKSBAAAAAOODoeODoi50eHQKACAA"
+            "AAAAAAEAGAAgbQopLJTdAQAAAAAAAAAAAAAAAAAAAAABmQcAAgBBRQEAAFBLBQYAAAAAAQABAGcAAABOAAAAAAA="},
+        {"AES256", KTNSFileManagerZipEncryptionTypeAES256, KTNSFileManagerZipEncryptionTypeAES256,
+            "UEsDBDMAAQhjAO4mmV0AAAAAIwAAAAcAAAAKAAsA44Oh44OiLnR4dAGZBwACAEFFAwAAjJ+l2TGAsF+5yQnybxsM3v5T"
+            "3xtvNoKDAyGEx54PK2Vk3cNQSwECPwMzAAEIYwDuJpldAAAAACMAAAAHAAAACgAvAAAAAAAAACCApIEAAAAA44Oh44Oi"
+            "LnR4dAoAIAAAAAAAAQAYACBtCikslN0BAAAAAAAAAAAAAAAAAAAAAAGZBwACAEFFAwAAUEsFBgAAAAABAAEAZwAAAFYA"
+            "AAAAAA=="},
     };
-    for (const auto &[method, first, type] : methods) {
+    for (const auto &[method, first, type, bytes] : archives) {
         SCOPED_TRACE(method);
         const QString name = QString(method) + ".zip";
-        run("7z", {"a", "-tzip", QString("-mem=") + method, "-ppass%wort", name, "メモ.txt"});
+        write(name, QByteArray::fromBase64(bytes));
         const auto plain = store(name);
         EXPECT_EQ(plain->firstEncryptionType(), first);
         EXPECT_EQ(plain->attributesOfItemAtURL(at("メモ.txt")).value(KTNSFileEncryptionKey).toInt(), type);
