@@ -2,6 +2,10 @@
 
 #include "Platform/Audio/Libav.h"
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 #include <algorithm>
 #include <vector>
 
@@ -28,6 +32,9 @@ std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, 
         av_channel_layout_default(&d->codec->ch_layout, format.channels);
         d->codec->bit_rate = bitRate * 1000;
         d->codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+        // The default search garbles single packets, of speech as well as of tones. This one is a little
+        // coarser everywhere, never that wrong, and faster.
+        av_opt_set(d->codec->priv_data, "aac_coder", "fast", 0);
         result = avcodec_open2(d->codec.get(), codec, nullptr);
     }
     if (result < 0) {
