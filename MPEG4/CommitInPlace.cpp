@@ -238,7 +238,9 @@ bool Mpeg4Document::placeMovie(Box &movie, quint64 *offset, Error *error) {
     auto room = findRoom(size, &problem);
     if (problem)
         return fail(error, problem);
-    pad(movie, room ? room->size - size : 0);
+    // One that gets media will get more. With some room, two places serve a long recording in turn.
+    quint64 growth = m_added.empty() ? 0 : size / 2 + 4096;
+    pad(movie, room ? room->size - size : growth);
     QByteArray content = movie.toBytes().sliced(8);
     if (room) {
         *offset = room->offset;

@@ -45,6 +45,10 @@ public:
         const Packet stored = m_table.read(m_file, packet, error);
         return stored ? QByteArray(reinterpret_cast<const char *>(stored->data), stored->size) : QByteArray();
     }
+    QByteArray decoderConfiguration() const override {
+        const AVCodecParameters &codec = m_table.codec();
+        return QByteArray(reinterpret_cast<const char *>(codec.extradata), codec.extradata_size);
+    }
 
 private:
     /// Makes the block that holds the position.

@@ -20,6 +20,8 @@ struct AudioFileFormat {
     /// Of a sample as stored; 0 for a compressed file.
     int bitDepth = 0;
     bool isFloat = false;
+
+    bool operator==(const AudioFileFormat &) const = default;
 };
 
 /// An audio file, read sample by sample: any stretch equals the same stretch of the whole file decoded.
@@ -42,4 +44,6 @@ public:
     virtual qint64 firstFrameOf(qint64 packet) const = 0;
     /// Null on failure.
     virtual QByteArray storedPacket(qint64 packet, Error *error = nullptr) const = 0;
+    /// What a decoder must know before its first packet, such as AAC's AudioSpecificConfig.
+    virtual QByteArray decoderConfiguration() const = 0;
 };

@@ -23,6 +23,13 @@ Error libavError(int number, const QString &path, bool writing) {
         .withUserInfo(QStringLiteral("NSDebugDescription"), QString::fromUtf8(text));
 }
 
+void setExtraData(AVCodecParameters &codec, const QByteArray &bytes) {
+    av_freep(&codec.extradata);
+    codec.extradata = static_cast<uint8_t *>(av_mallocz(size_t(bytes.size()) + AV_INPUT_BUFFER_PADDING_SIZE));
+    codec.extradata_size = int(bytes.size());
+    std::copy(bytes.begin(), bytes.end(), codec.extradata);
+}
+
 LibavFile::LibavFile(DiskFile &file, bool writing)
     : m_file(file)
     , m_isWriting(writing) {

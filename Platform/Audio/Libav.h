@@ -29,6 +29,9 @@ using CodecParameters = std::unique_ptr<AVCodecParameters, LibavDeleter<avcodec_
 using Packet = std::unique_ptr<AVPacket, LibavDeleter<av_packet_free>>;
 using Frame = std::unique_ptr<AVFrame, LibavDeleter<av_frame_free>>;
 
+/// Gives the codec what its decoder must know.
+void setExtraData(AVCodecParameters &codec, const QByteArray &bytes);
+
 /// libav's error number as an error about the file at `path`.
 Error libavError(int number, const QString &path, bool writing = false);
 

@@ -3,7 +3,6 @@
 #include "Platform/Audio/AacBitRates.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 /// The rate itself, or the nearest above it that AAC knows, up to 48 kHz.
@@ -44,11 +43,7 @@ bool M4aWriter::open(
     codec.initial_padding = AacEncoder::Priming;
     codec.bit_rate = bitRate * 1000;
     av_channel_layout_default(&codec.ch_layout, format.channels);
-    const QByteArray configuration = m_encoder->configuration();
-    codec.extradata =
-        static_cast<uint8_t *>(av_mallocz(size_t(configuration.size()) + AV_INPUT_BUFFER_PADDING_SIZE));
-    codec.extradata_size = int(configuration.size());
-    std::memcpy(codec.extradata, configuration.constData(), size_t(configuration.size()));
+    setExtraData(codec, m_encoder->configuration());
 
     // The length is kept in this unit, and it must be exact.
     AVDictionary *options = nullptr;

@@ -3,7 +3,11 @@
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/FileWrites.h"
 
+#include <QFile>
+
 #include <cerrno>
+#include <climits>
+#include <string>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -52,6 +56,20 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
 void DiskFile::close() {
     if (m_descriptor >= 0)
         ::close(std::exchange(m_descriptor, -1));
+}
+
+QString DiskFile::currentPath() const {
+    char name[PATH_MAX];
+    const std::string link = "/proc/self/fd/" + std::to_string(m_descriptor);
+    const ssize_t size = ::readlink(link.c_str(), name, sizeof name);
+    struct stat status;
+    if (size <= 0 || ::fstat(m_descriptor, &status) != 0)
+        return m_path;
+    QByteArray path(name, size);
+    constexpr QByteArrayView mark(" (deleted)");
+    if (status.st_nlink == 0 && path.endsWith(mark))
+        path.chop(mark.size());
+    return QFile::decodeName(path);
 }
 
 quint64 DiskFile::size() const {

@@ -42,6 +42,8 @@ public:
     void close();
     bool isOpen() const { return m_descriptor >= 0; }
     const QString &path() const { return m_path; }
+    /// The name that the file has now, or had last: others may move it, or put another in its place.
+    QString currentPath() const;
     int descriptor() const { return m_descriptor; }
     /// 0 when it can't be told.
     quint64 size() const;
