@@ -204,7 +204,7 @@ void KTNSURLDownload::setupAndStartDownload() {
         options.clientCertificates = m_clientCredentials;
     }
     options.request = request;
-    options.highestWantedStatus = m_accept400Responses ? 499 : 399;
+    options.highestWantedStatus = highestWantedStatus();
 
     const QString address = KT_absoluteStringWithoutCredentials(request.url);
     logger()->info("-------- Starting session task to %@ (method %@, timeout %d, cache %d) --------", address,
@@ -220,18 +220,22 @@ void KTNSURLDownload::setupAndStartDownload() {
         });
     const auto task = HttpTransfer::create(
         options, {
+                     .loggingIn =
+                         [](const QString &host, const QString &method) {
+                             logger()->debug("Authentifying (%@ %@)", host, method);
+                         },
                      .response = [self](const HttpResponse &response) { self->didReceiveResponse(response); },
                      .progress = [self](const HttpTransfer::Counts &counts) { self->didProgress(counts); },
                      .finished =
                          [self](const Error &error, const QByteArray &data) {
                              {
                                  const std::lock_guard lock(self->monitor());
-                                 if (!self->m_error && self->m_destinationURL.isNull())
-                                     self->m_data = data;
+                                 if (self->m_destinationURL.isNull())
+                                     self->m_data = data.isNull() ? QByteArray("") : data;
                              }
                              // An unwanted answer was reported when it came.
-                             const bool wasRefused = self->error().domain() == KTNSURLDownloadErrorDomain;
-                             self->didComplete(wasRefused ? Error::url(UrlError::Cancelled) : error);
+                             const bool isRefused = self->isUnwanted(self->response());
+                             self->didComplete(isRefused ? Error::url(UrlError::Cancelled) : error);
                          },
                  });
     if (!adopt(task)) {
@@ -251,7 +255,7 @@ void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
     if (const auto delegate = m_delegate.lock())
         delegate->URLDownloadDidReceiveResponse(sharedFrom(this), response);
     logger()->debug("Received response %d", response.status);
-    if (response.status < (m_accept400Responses ? 500 : 400))
+    if (!isUnwanted(response))
         return;
     cancel();
     didComplete(Error(KTNSURLDownloadErrorDomain, 1,

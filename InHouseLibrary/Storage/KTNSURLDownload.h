@@ -138,6 +138,8 @@ private:
         const std::lock_guard lock(monitor());
         return value;
     }
+    int highestWantedStatus() const { return m_accept400Responses ? 499 : 399; }
+    bool isUnwanted(const HttpResponse &response) const { return response.status > highestWantedStatus(); }
     bool claimStart();
     void setupAndStartDownload();
     /// False when there is none to send.

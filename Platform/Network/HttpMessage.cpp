@@ -1,5 +1,13 @@
 #include "Platform/Network/HttpMessage.h"
 
+namespace {
+int portOf(const Url &url) {
+    if (url.port() >= 0)
+        return url.port();
+    return url.scheme().compare(u"https", Qt::CaseInsensitive) == 0 ? 443 : 80;
+}
+} // namespace
+
 QString HttpHeaders::value(const QString &name) const {
     const auto found = m_fields.find(name);
     return found == m_fields.end() ? QString() : found->second;
@@ -21,6 +29,11 @@ QVariantMap HttpHeaders::toMap() const {
     for (const auto &[name, value] : m_fields)
         map.insert(name, value);
     return map;
+}
+
+bool isSameServer(const Url &a, const Url &b) {
+    return a.scheme().compare(b.scheme(), Qt::CaseInsensitive) == 0 &&
+           a.host().compare(b.host(), Qt::CaseInsensitive) == 0 && portOf(a) == portOf(b);
 }
 
 QString localizedTextForHttpStatus(int status) {

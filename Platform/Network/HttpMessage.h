@@ -55,5 +55,8 @@ struct HttpResponse {
     explicit operator bool() const { return status != 0; }
 };
 
+/// Whether both addresses lead to one scheme, host and port.
+bool isSameServer(const Url &a, const Url &b);
+
 /// What a status means, in lower case: "not found".
 QString localizedTextForHttpStatus(int status);

@@ -5,9 +5,11 @@
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/FileWrites.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/NetworkRoute.h"
 #include "Platform/Network/TransferThread.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstring>
@@ -17,17 +19,6 @@ namespace {
 constexpr int mostRedirects = 20;
 constexpr int mostLogins = 3;
 constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
-
-int portOf(const Url &url) {
-    if (url.port() >= 0)
-        return url.port();
-    return url.scheme().compare(u"https", Qt::CaseInsensitive) == 0 ? 443 : 80;
-}
-
-bool isSameServer(const Url &a, const Url &b) {
-    return a.scheme().compare(b.scheme(), Qt::CaseInsensitive) == 0 &&
-           a.host().compare(b.host(), Qt::CaseInsensitive) == 0 && portOf(a) == portOf(b);
-}
 
 /// Without the user, the password and the fragment, which no request line carries.
 QByteArray addressOf(const Url &url) {
@@ -45,11 +36,14 @@ QByteArray addressOf(const Url &url) {
     return text.toUtf8();
 }
 
-Error errorFor(CURLcode code, CURL *handle) {
-    const auto error = [code](UrlError::Code number) {
-        return Error::url(number).withUnderlying(
-            Error(QStringLiteral("libcurl"), code, QString::fromUtf8(curl_easy_strerror(code))));
+Error errorFor(CURLcode code, CURL *handle, const QString &details) {
+    const auto error = [&](UrlError::Code number) {
+        return Error::url(number).withUnderlying(Error(QStringLiteral("libcurl"), code,
+            details.isEmpty() ? QString::fromUtf8(curl_easy_strerror(code)) : details));
     };
+    // No code tells of this refusal, which comes with the first answer.
+    if (details.contains(u"alert certificate required"))
+        return error(UrlError::ClientCertificateRequired);
     switch (code) {
     case CURLE_ABORTED_BY_CALLBACK:
         return error(UrlError::Cancelled);
@@ -59,9 +53,14 @@ Error errorFor(CURLcode code, CURL *handle) {
         return error(UrlError::UnsupportedURL);
     case CURLE_COULDNT_RESOLVE_PROXY:
     case CURLE_COULDNT_RESOLVE_HOST:
-        return error(UrlError::CannotFindHost);
-    case CURLE_COULDNT_CONNECT:
-        return error(UrlError::CannotConnectToHost);
+        return error(
+            defaultRouteInterface().isEmpty() ? UrlError::NotConnectedToInternet : UrlError::CannotFindHost);
+    case CURLE_COULDNT_CONNECT: {
+        long reason = 0;
+        curl_easy_getinfo(handle, CURLINFO_OS_ERRNO, &reason);
+        return error(
+            reason == ENETUNREACH ? UrlError::NotConnectedToInternet : UrlError::CannotConnectToHost);
+    }
     case CURLE_OPERATION_TIMEDOUT:
         return error(UrlError::TimedOut);
     case CURLE_GOT_NOTHING:
@@ -92,6 +91,12 @@ Error errorFor(CURLcode code, CURL *handle) {
     }
 }
 
+QString nameOf(unsigned long loginMethod) {
+    return loginMethod == CURLAUTH_DIGEST ? QStringLiteral("Digest")
+           : loginMethod == CURLAUTH_NTLM ? QStringLiteral("NTLM")
+                                          : QStringLiteral("Basic");
+}
+
 /// All members but those marked so belong to the transfer thread.
 class CurlTransfer final : public HttpTransfer, public std::enable_shared_from_this<CurlTransfer> {
 public:
@@ -100,9 +105,12 @@ public:
         , m_handlers(handlers)
         , m_queue(DispatchQueue::serial(QStringLiteral("transfer")))
         , m_url(options.request.url)
-        , m_method(options.request.method) {}
+        , m_method(options.request.method)
+        , m_isDownload(options.bodyFile.isEmpty() && !options.destinationFile.isEmpty()) {}
 
     ~CurlTransfer() override { curl_slist_free_all(m_headerList); }
+
+    bool isDownload() const override { return m_isDownload; }
 
     void resume() override {
         if (!TransferThread::shared().post([self = shared_from_this()] { self->open(); }))
@@ -144,7 +152,11 @@ private:
     void send() {
         m_answer = Answer::Unknown;
         m_response = {};
+        // Resetting alone would leak it.
+        set(CURLOPT_COOKIEFILE, static_cast<const char *>(nullptr));
         curl_easy_reset(m_handle);
+        m_curlMessage.front() = '\0';
+        set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
         set(CURLOPT_URL, addressOf(m_url).constData());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_PATH_AS_IS, 1L);
@@ -162,7 +174,7 @@ private:
         setMethod();
         setHeaders();
         setTrust();
-        if (m_logins > 0) {
+        if (m_logins > 0 && isSameServer(m_url, m_options.request.url)) {
             // The third time as they stand in the address: the "%" may be the password's own.
             const bool asWritten = m_logins == mostLogins;
             const Url &given = m_options.request.url;
@@ -227,14 +239,15 @@ private:
             set(CURLOPT_SSL_VERIFYPEER, 0L);
             set(CURLOPT_SSL_VERIFYHOST, 0L);
         }
-        const auto certificate = m_options.clientCertificates.constFind(host);
-        if (certificate == m_options.clientCertificates.constEnd())
-            return;
-        curl_blob blob = {const_cast<char *>(certificate->pkcs12.constData()),
-            static_cast<size_t>(certificate->pkcs12.size()), CURL_BLOB_COPY};
-        set(CURLOPT_SSLCERTTYPE, "P12");
-        set(CURLOPT_SSLCERT_BLOB, &blob);
-        set(CURLOPT_KEYPASSWD, certificate->password.toUtf8().constData());
+        for (const auto &[name, certificate] : m_options.clientCertificates.asKeyValueRange()) {
+            if (name.compare(host, Qt::CaseInsensitive) != 0)
+                continue;
+            curl_blob blob = {const_cast<char *>(certificate.pkcs12.constData()),
+                static_cast<size_t>(certificate.pkcs12.size()), CURL_BLOB_COPY};
+            set(CURLOPT_SSLCERTTYPE, "P12");
+            set(CURLOPT_SSLCERT_BLOB, &blob);
+            set(CURLOPT_KEYPASSWD, certificate.password.toUtf8().constData());
+        }
     }
 
     static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
@@ -309,7 +322,9 @@ private:
         bool isNumber = false;
         const qint64 length =
             m_response.headers.value(QStringLiteral("Content-Length")).toLongLong(&isNumber);
-        m_response.expectedContentLength = isNumber && length >= 0 ? length : -1;
+        // A packed body's length tells nothing of what will arrive.
+        const bool isPacked = m_response.headers.contains(QStringLiteral("Content-Encoding"));
+        m_response.expectedContentLength = isNumber && length >= 0 && !isPacked ? length : -1;
 
         const bool isMoved =
             status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
@@ -346,7 +361,7 @@ private:
         if (m_answer == Answer::Final && isUnwanted())
             return end({});
         if (result != CURLE_OK && !wasRefused)
-            return end(errorFor(result, m_handle));
+            return end(errorFor(result, m_handle, QString::fromUtf8(m_curlMessage.data())));
         switch (m_answer) {
         case Answer::Unknown:
             return end(Error::url(UrlError::CannotParseResponse));
@@ -356,6 +371,10 @@ private:
             if (!isSameServer(m_url, m_options.request.url) || m_logins == mostLogins)
                 return end(Error::url(UrlError::UserAuthenticationRequired));
             ++m_logins;
+            if (m_handlers.loggingIn)
+                m_queue->async([self = shared_from_this(), method = m_loginMethod] {
+                    self->m_handlers.loggingIn(self->m_options.request.url.host(), nameOf(method));
+                });
             return send();
         case Answer::Final:
             return end({});
@@ -432,6 +451,8 @@ private:
     curl_slist *m_headerList = nullptr;
     Url m_url;
     QString m_method;
+    const bool m_isDownload;
+    std::array<char, CURL_ERROR_SIZE> m_curlMessage{};
     DiskFile m_bodyFile;
     // Read on the queue too.
     std::atomic<qint64> m_sent = 0, m_toSend = 0, m_received = 0;

@@ -41,6 +41,8 @@ public:
         qint64 sent = 0, toSend = 0, received = 0;
     };
     struct Handlers {
+        /// Each time the server demands a login.
+        std::function<void(const QString &host, const QString &method)> loggingIn = {};
         /// Once, for the final answer.
         std::function<void(const HttpResponse &)> response = {};
         /// Every now and then; the last counts always come.
@@ -52,6 +54,8 @@ public:
 
     static std::shared_ptr<HttpTransfer> create(const HttpTransferOptions &options, const Handlers &handlers);
     virtual ~HttpTransfer() = default;
+    /// Whether it only fetches a file.
+    virtual bool isDownload() const = 0;
     /// Starts it, once.
     virtual void resume() = 0;
     /// From any thread. The transfer then finishes with UrlError::Cancelled, unless it has just ended.

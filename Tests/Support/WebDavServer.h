@@ -14,6 +14,7 @@ public:
     QString http, https;
     /// Where its files are.
     QString folder() const { return m_folder.filePath(QStringLiteral("www")); }
+    QString clientCertificateFile() const { return m_folder.filePath(QStringLiteral("client.p12")); }
 
 private:
     QTemporaryDir m_folder;

@@ -51,6 +51,7 @@ TEST_F(KTNSURLDownloadTest, EndsAsTheServerAnswers) {
         {"/near", "ann:a%20b@", "digest", "", 0, ""},
         // The login would be right there, but isn't that host's to see.
         {"/far", "ann:a%20b@", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
+        {"/basic/away", "ann:a%20b@", "", UrlErrorDomain, UrlError::UserAuthenticationRequired, ""},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE((c.login + c.path).toStdString());
@@ -86,6 +87,28 @@ TEST_F(KTNSURLDownloadTest, AcceptsOnlyTrustedCertificates) {
         EXPECT_EQ(transfer->getSynchronousData(), c.body);
         EXPECT_EQ(
             transfer->error().is(UrlErrorDomain, UrlError::ServerCertificateUntrusted), c.body.isEmpty());
+    }
+}
+
+TEST_F(KTNSURLDownloadTest, ShowsItsOwnCertificateToTheHostItIsFor) {
+    const QByteArray pkcs12 = FileManager::defaultManager().contentsOfFile(server->clientCertificateFile());
+    const struct {
+        QHash<QString, ClientCertificate> credentials;
+        QByteArray body;
+        qint64 code;
+    } cases[] = {
+        {{{"127.0.0.1", {pkcs12, "wrong"}}}, "", UrlError::ClientCertificateRejected},
+        {{{"127.0.0.1", {pkcs12, "a b"}}}, "certificate", 0},
+        {{{"localhost", {pkcs12, "a b"}}}, "", UrlError::ClientCertificateRequired},
+    };
+    for (const auto &c : cases) {
+        const auto transfer = make<KTNSURLDownload>(
+            HttpRequest{.url = Url::fromString("https://" + server->https + "/certificate/file")});
+        transfer->setTrustedHosts({"127.0.0.1"});
+        transfer->setClientCredentials(c.credentials);
+        EXPECT_EQ(transfer->getSynchronousData(), c.body);
+        EXPECT_EQ(transfer->error().code(), c.code)
+            << transfer->error().underlying().localizedDescription().toStdString();
     }
 }
 
