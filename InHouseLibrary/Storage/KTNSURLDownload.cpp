@@ -289,7 +289,10 @@ void KTNSURLDownload::recordForNextLaunch(const HttpRequest &request) {
     // A query may hold a token, which must not be kept.
     if (request.url.query().isNull() && request.body.isEmpty())
         entry.address = KT_absoluteStringWithoutCredentials(request.url);
-    entry.contentType = request.headers.value(QStringLiteral("Content-Type"));
+    // The server may have locked the file for this request. No other header is known to be free of secrets.
+    for (const char *name : {"Content-Type", "If", "Overwrite"})
+        if (const QString header = QString::fromLatin1(name); request.headers.contains(header))
+            entry.headers.set(header, request.headers.value(header));
     entry.bodyFile = m_bodyContentURL;
     entry.destination = destinationURL();
     entry.trustedHosts = trustedHosts();

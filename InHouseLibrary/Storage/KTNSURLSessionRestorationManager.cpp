@@ -5,7 +5,9 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 
+#include <QCryptographicHash>
 #include <QUuid>
+#include <QtEndian>
 
 #include <mutex>
 
@@ -61,6 +63,12 @@ Url KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(const Url &url) {
     const QString unique = '-' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
     return temporaryFolderURL().appendingPathComponent(
         fittingFileName(url.deletingPathExtension().lastPathComponent(), unique, url.pathExtension()));
+}
+
+QString KTNSURLSessionRestorationManager::temporaryBodyNameForSessionIdentifier(const QString &identifier) {
+    // The same in every run of the program.
+    const QByteArray hash = QCryptographicHash::hash(identifier.toUtf8(), QCryptographicHash::Sha256);
+    return format("boxapioperation_%lu", qFromLittleEndian<unsigned long>(hash.constData()));
 }
 
 Url KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(const Url &url) {

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/NSURL.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/TransferJournal.h"
+#include "Platform/Kernel/Containers.h"
 #include "Platform/Kernel/Defaults.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileManager.h"
@@ -18,7 +19,6 @@ struct Sessions {
         Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toStringList();
     QHash<QString, Manager::Pointer> managers;
     std::function<Manager::Pointer()> factory = [] { return std::make_shared<Manager>(); };
-    Manager::AccountLookup accountLookup;
     Manager::TaskStartingHandler taskStartingHandler;
     bool restored = false;
 
@@ -45,6 +45,15 @@ QString quoted(const QString &text) {
             result += c;
     }
     return result + u'"';
+}
+
+Manager::Handler inTurn(const Manager::Handler &first, const Manager::Handler &second) {
+    return [first, second] {
+        if (first)
+            first();
+        if (second)
+            second();
+    };
 }
 
 bool isTemporaryCopy(const Url &url) {
@@ -136,24 +145,45 @@ void Manager::restoreSessionsWithCompletionHandler(const Handler &handler) {
     }
 }
 
-Manager::Pointer Manager::restorationManagerWithSessionIdentifier(
-    const QString &identifier, const Handler &addingCompletionHandler) {
-    Pointer manager;
+void Manager::restoreSessionWithIdentifier(const QString &identifier, const Handler &completionHandler) {
     {
         const std::lock_guard lock(sessions().mutex);
-        if (const Pointer known = sessions().managers.value(identifier)) {
-            const std::lock_guard managerLock(known->monitor());
-            known->m_completionHandler = [first = known->m_completionHandler, addingCompletionHandler] {
-                if (first)
-                    first();
-                if (addingCompletionHandler)
-                    addingCompletionHandler();
-            };
-            return known;
+        for (const Pointer &manager : std::as_const(sessions().managers))
+            if (!manager->m_info.isEmpty() && manager->m_info == identifier) {
+                const std::lock_guard managerLock(manager->monitor());
+                manager->m_completionHandler = inTurn(completionHandler, manager->m_completionHandler);
+                return;
+            }
+    }
+    if (!restorationManagerWithSessionIdentifier(identifier, completionHandler) && completionHandler)
+        completionHandler();
+}
+
+Manager::Pointer Manager::restorationManagerWithSessionIdentifier(
+    const QString &identifier, const Handler &addingCompletionHandler) {
+    const auto known = [&] {
+        const Pointer manager = sessions().managers.value(identifier);
+        if (manager) {
+            const std::lock_guard lock(manager->monitor());
+            manager->m_completionHandler = inTurn(manager->m_completionHandler, addingCompletionHandler);
         }
-        manager = sessions().factory();
-        if (!manager->init(identifier, addingCompletionHandler))
-            return nullptr;
+        return manager;
+    };
+    std::function<Pointer()> factory;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        if (const Pointer manager = known())
+            return manager;
+        factory = sessions().factory;
+    }
+    // The application's own class may need other locks for this.
+    const Pointer manager = factory();
+    if (!manager->init(identifier, addingCompletionHandler))
+        return nullptr;
+    {
+        const std::lock_guard lock(sessions().mutex);
+        if (const Pointer earlier = known())
+            return earlier;
         sessions().managers.insert(identifier, manager);
     }
     manager->startHandlingEvents();
@@ -181,24 +211,6 @@ void Manager::setFactory(std::function<Pointer()> factory) {
     sessions().factory = std::move(factory);
 }
 
-void Manager::setAccountLookup(AccountLookup lookup) {
-    const std::lock_guard lock(sessions().mutex);
-    sessions().accountLookup = std::move(lookup);
-}
-
-Url Manager::serviceURLForSessionIdentifier(const QString &identifier) {
-    AccountLookup lookup;
-    {
-        const std::lock_guard lock(sessions().mutex);
-        lookup = sessions().accountLookup;
-    }
-    Manager transfer;
-    if (!lookup || !transfer.setValuesForSessionIdentifier(identifier))
-        return {};
-    const Url account = lookup(transfer);
-    return account ? KT_URLReplacingPath(account, transfer.m_remoteURL.path().mid(1)) : Url();
-}
-
 void Manager::setTaskStartingHandler(TaskStartingHandler handler) {
     const std::lock_guard lock(sessions().mutex);
     sessions().taskStartingHandler = std::move(handler);
@@ -216,6 +228,12 @@ void Manager::taskWillStart(const std::shared_ptr<HttpTransfer> &task, const QSt
         handler(task, className, operationType, localURL, originalLocalURL, remoteURL, user, info, progress);
 }
 
+void Manager::taskWillStart(
+    const std::shared_ptr<HttpTransfer> &task, const QString &className, const Url &localURL) {
+    const OperationType type = !task ? Unknown : task->isDownload() ? Download : Upload;
+    taskWillStart(task, className, type, localURL, {}, {}, {}, {}, nullptr);
+}
+
 bool Manager::setValuesForSessionIdentifier(const QString &identifier) {
     const QJsonObject values = QJsonDocument::fromJson(identifier.toUtf8()).object();
     m_sessionIdentifier = identifier;
@@ -230,6 +248,7 @@ bool Manager::setValuesForSessionIdentifier(const QString &identifier) {
                              ? KT_URLWithRelativePathAndIdentifier(values["originalLocal"].toString())
                              : m_localURL;
     m_remoteURL = Url::fromString(values["remote"].toString());
+    m_logger = loggerForRelatedClassName(m_relatedClassName);
     return !m_relatedClassName.isEmpty();
 }
 
@@ -246,47 +265,45 @@ bool Manager::init(const QString &sessionIdentifier, const Handler &completionHa
 }
 
 void Manager::startHandlingEvents() {
-    KTNSURLDownload::logger()->info("-------- Continuing background session to %@ --------",
-        KT_absoluteStringWithoutCredentials(m_remoteURL));
+    if (m_logger)
+        m_logger->info("-------- Continuing background session to %@ --------",
+            KT_absoluteStringWithoutCredentials(m_remoteURL));
     const auto entry = TransferJournal::takeOnce(m_sessionIdentifier);
     if (m_progress->isCanceled() || !entry) {
         // It had ended before the program did.
+        removeTemporaryFiles();
         informDidCompleteIfNeeded();
         return;
     }
     m_progress->setDisplaysNetworkActivity(true);
+    sessionWillStartWithIdentifier(m_sessionIdentifier);
     const auto end = [this](UrlError::Code code) {
         didCompleteWithError(Error::url(code));
         informDidCompleteIfNeeded();
     };
-    const Url address = Url::fromString(entry->address);
     const bool isWhole =
         (entry->method == u"GET" && entry->destination) || (entry->method == u"PUT" && entry->bodyFile);
-    if (!address || !isWhole)
+    if (entry->address.isEmpty() || !isWhole)
         return end(UrlError::NetworkConnectionLost);
-    // Other services want a token, which only their own clients can get.
-    const Url account = m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassWebDAV
-                            ? serviceURLForSessionIdentifier(m_sessionIdentifier)
-                            : Url();
-    if (!account || account.host().compare(address.host(), Qt::CaseInsensitive) != 0 ||
-        account.port() != address.port())
+    const Url account = serviceURLForSessionIdentifier(m_sessionIdentifier);
+    if (!account)
         return end(UrlError::UserAuthenticationRequired);
-
-    HttpRequest request = {
-        .url = KT_URLSettingUser(address, account.user(), account.password()), .method = entry->method};
-    if (!entry->contentType.isEmpty())
-        request.headers.set(QStringLiteral("Content-Type"), entry->contentType);
-    // Asking the server what it understands may take a while.
-    DispatchQueue::global()->async([self = sharedFrom(this), request, entry] {
-        self->transferAnew(request, entry->bodyFile, entry->destination, entry->trustedHosts);
-    });
+    // Getting a token and asking the server what it understands may take a while.
+    DispatchQueue::global()->async(
+        [self = sharedFrom(this), entry, account] { self->transferAnew(*entry, account); });
 }
 
-void Manager::transferAnew(const HttpRequest &request, const Url &bodyFile, const Url &destination,
-    const QStringList &trustedHosts) {
+void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &account) {
+    HttpRequest request = {
+        .url = Url::fromString(entry.address), .method = entry.method, .headers = entry.headers};
+    if (const Error error = authorize(&request, account)) {
+        didCompleteWithError(error);
+        informDidCompleteIfNeeded();
+        return;
+    }
     // Without an identifier it isn't recorded again: a second interruption ends it.
-    const auto transfer = make<KTNSURLDownload>(request, bodyFile, QString(), nullptr, nullptr);
-    transfer->setTrustedHosts(trustedHosts);
+    const auto transfer = make<KTNSURLDownload>(request, entry.bodyFile, QString(), nullptr, nullptr);
+    transfer->setTrustedHosts(entry.trustedHosts);
     {
         const std::lock_guard lock(monitor());
         m_transfer = transfer;
@@ -298,22 +315,59 @@ void Manager::transferAnew(const HttpRequest &request, const Url &bodyFile, cons
             progress->setMaxProgress(source->maxProgress());
             progress->setCurrentProgress(source->currentProgress());
         });
-    if (destination)
-        transfer->startDownloadToDestination(destination, KTNSURLDownload::Always, true);
+    if (entry.destination)
+        transfer->startDownloadToDestination(entry.destination, KTNSURLDownload::Always, true);
     else
-        transfer->getSynchronousData();
+        processDownloadedData(transfer->getSynchronousData());
+    // The program is ending; the next launch reports it.
+    if (transfer->error().isCancelled() && !m_progress->isCanceled())
+        return;
     didCompleteWithError(transfer->error());
     informDidCompleteIfNeeded();
 }
 
 void Manager::didCompleteWithError(const Error &error) {
-    if (error)
-        KTNSURLDownload::logger()->error("Background error: %@", error.localizedDescription());
+    if (error && m_logger)
+        m_logger->error("Background error: %@", error.localizedDescription());
     m_progress->setProgressFinishedWithError(error);
-    KTNSURLDownload::logger()->info("-------- Finished session (background) %@ --------",
-        KT_absoluteStringWithoutCredentials(m_remoteURL));
-    if (m_type != Download && isTemporaryCopy(m_localURL))
-        FileManager::defaultManager().removeItem(m_localURL.path());
+    if (m_logger)
+        m_logger->info("-------- Finished session (background) %@ --------",
+            KT_absoluteStringWithoutCredentials(remoteURL()));
+    removeTemporaryFiles();
+}
+
+void Manager::processDownloadedData(const QByteArray &data) {
+    const bool isGoogleDrive =
+        m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession;
+    if (m_type != Upload ||
+        !(isGoogleDrive || m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassOneDrive ||
+            m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassBox))
+        return;
+    QJsonObject answer = QJsonDocument::fromJson(data).object();
+    if (isGoogleDrive)
+        answer = answer["result"].toObject();
+    const std::lock_guard lock(monitor());
+    if (const QString identifier = answer["id"].toString(); !identifier.isEmpty())
+        m_remoteURL = KT_URLByReplacingLastPathComponent(m_remoteURL, identifier);
+}
+
+Url Manager::remoteURL() const {
+    const std::lock_guard lock(monitor());
+    return m_remoteURL;
+}
+
+void Manager::removeTemporaryFiles() const {
+    if (m_type == Download)
+        return;
+    FileManager &files = FileManager::defaultManager();
+    if (isTemporaryCopy(m_localURL))
+        files.removeItem(m_localURL.path());
+    if (m_relatedClassName != KTNSURLSessionRestorationManagerRelatedClassBox)
+        return;
+    const QString name = u'/' + temporaryBodyNameForSessionIdentifier(m_sessionIdentifier);
+    files.removeItem(Containers::temporary() + name);
+    if (const QString group = Containers::group(sharedContainerIdentifier()); !group.isEmpty())
+        files.removeItem(group + "/Library/Caches" + name);
 }
 
 void Manager::informDidCompleteIfNeeded() {

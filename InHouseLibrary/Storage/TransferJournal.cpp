@@ -29,9 +29,9 @@ void TransferJournal::add(const QString &identifier, const Entry &entry) {
     const std::lock_guard lock(journalMutex);
     change([&](QVariantMap &journal) {
         journal.insert(identifier,
-            QVariantMap{{"method", entry.method}, {"address", entry.address}, {"type", entry.contentType},
-                {"body", textOf(entry.bodyFile)}, {"destination", textOf(entry.destination)},
-                {"trusted", entry.trustedHosts.join(u' ')}});
+            QVariantMap{{"method", entry.method}, {"address", entry.address},
+                {"headers", entry.headers.toMap()}, {"body", textOf(entry.bodyFile)},
+                {"destination", textOf(entry.destination)}, {"trusted", entry.trustedHosts.join(u' ')}});
     });
 }
 
@@ -57,7 +57,9 @@ std::optional<TransferJournal::Entry> TransferJournal::takeOnce(const QString &i
         taken["address"] = QString();
         journal.insert(identifier, taken);
     });
-    return Entry{entry["method"].toString(), entry["address"].toString(), entry["type"].toString(),
-        urlOf(entry["body"]), urlOf(entry["destination"]),
-        entry["trusted"].toString().split(u' ', Qt::SkipEmptyParts)};
+    HttpHeaders headers;
+    for (const auto &[name, text] : entry["headers"].toMap().asKeyValueRange())
+        headers.set(name, text.toString());
+    return Entry{entry["method"].toString(), entry["address"].toString(), headers, urlOf(entry["body"]),
+        urlOf(entry["destination"]), entry["trusted"].toString().split(u' ', Qt::SkipEmptyParts)};
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/Url.h"
+#include "Platform/Network/HttpMessage.h"
 
 #include <optional>
 
@@ -10,7 +10,7 @@ struct Entry {
     QString method;
     /// Null when the request can't be made again from what may be kept.
     QString address;
-    QString contentType;
+    HttpHeaders headers;
     Url bodyFile;
     Url destination;
     QStringList trustedHosts;

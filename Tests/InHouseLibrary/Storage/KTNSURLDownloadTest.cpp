@@ -132,7 +132,7 @@ TEST_F(KTNSURLDownloadTest, SendsAFileAndFetchesItBack) {
         const auto download = make<KTNSURLDownload>(request(place, "ann:a%20b@"));
         download->startDownloadToDestination(target, KTNSURLDownload::Always, true);
         EXPECT_FALSE(download->error());
-        EXPECT_EQ(contents(target), sound);
+        EXPECT_TRUE(contents(target) == sound);
         const QVariant modified = FileManager::defaultManager()
                                       .attributesOfItem(target.path())
                                       .value(FileAttribute::modificationDate);
@@ -143,7 +143,7 @@ TEST_F(KTNSURLDownloadTest, SendsAFileAndFetchesItBack) {
         const auto again = make<KTNSURLDownload>(request(place, "ann:a%20b@"));
         again->startDownloadToDestination(target, KTNSURLDownload::IfModified, true);
         EXPECT_EQ(again->response().status, 304);
-        EXPECT_EQ(contents(target), sound);
+        EXPECT_TRUE(contents(target) == sound);
     }
 }
 

@@ -10,8 +10,16 @@
 namespace {
 using Manager = KTNSURLSessionRestorationManager;
 
-/// Sends the file, or asks for something, and is killed as soon as some of it has gone.
-[[noreturn]] void transferAndDie(const HttpRequest &request, const QString &identifier, const Url &body) {
+/// Sends the file, and is killed as soon as some of it has gone. Before a PUT it locks the place.
+[[noreturn]] void transferAndDie(HttpRequest request, const QString &identifier, const Url &body) {
+    if (request.method == "PUT") {
+        const auto lock = make<KTNSURLDownload>(HttpRequest{.url = request.url,
+            .method = "LOCK",
+            .body = "<lockinfo xmlns='DAV:'><lockscope><exclusive/></lockscope><locktype><write/></locktype>"
+                    "</lockinfo>"});
+        lock->getSynchronousData();
+        request.headers.set("If", '(' + lock->response().headers.value("Lock-Token") + ')');
+    }
     Manager::sessionWillStartWithIdentifier(identifier);
     const auto transfer = make<KTNSURLDownload>(request, body, identifier, nullptr, nullptr);
     const Observation died =
@@ -26,14 +34,14 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) 
     FileManager &files = FileManager::defaultManager();
     const QByteArray sound(20000000, 's');
     const Url original = Url::fromFilePath(server.folder() + "/open/file", false);
-    const Url remote = Url::fromString("http://ann:a%20b@" + server.http + "/basic/new%20memo");
+    const Url remote = Url::fromString("http://bob:a%42@" + server.http + "/basic/new%20memo");
     const Url copy = Manager::temporaryURLForItemAtURL(original);
     const Url postCopy = Manager::temporaryURLForItemAtURL(original);
     ASSERT_TRUE(files.writeFile(sound, copy.path()));
     ASSERT_TRUE(files.writeFile(sound, postCopy.path()));
     const auto identifierFor = [&](const Url &local) {
         return Manager::sessionIdentifierForClassName(KTNSURLSessionRestorationManagerRelatedClassWebDAV,
-            Manager::Upload, local, original, remote, "ann");
+            Manager::Upload, local, original, remote, "bob");
     };
     const QString put = identifierFor(copy), post = identifierFor(postCopy);
     EXPECT_EXIT(
@@ -46,10 +54,11 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) 
     Manager::sessionWillStartWithIdentifier("no identifier");
     EXPECT_EQ(Manager::sessionIdentifiers().size(), 3);
     for (const QVariant &value : Defaults::standard().dictionary())
-        EXPECT_FALSE(QDebug::toString(value).contains("a%20b") || QDebug::toString(value).contains("a b"));
-    Manager::setAccountLookup([&](const Manager &transfer) {
-        EXPECT_EQ(transfer.userIdentifier(), "ann");
-        return Url::fromString("http://ann:a%20b@" + server.http + "/");
+        EXPECT_FALSE(QDebug::toString(value).contains("a%42") || QDebug::toString(value).contains("aB"));
+    // The password is right only as it stands in the address.
+    Manager::setAccountList([&] {
+        return QList<TransferAccount>{
+            {"WebDAV", "bob", server.http, Url::fromString("http://bob:a%42@" + server.http + "/")}};
     });
     int ended = 0;
     Manager::restoreSessionsWithCompletionHandler([&] { ++ended; });
@@ -64,7 +73,7 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) 
     EXPECT_TRUE(progresses[put]->isComplete())
         << progresses[put]->error().localizedDescription().toStdString();
     EXPECT_TRUE(progresses[post]->error().is(UrlErrorDomain, UrlError::NetworkConnectionLost));
-    EXPECT_EQ(files.contentsOfFile(server.folder() + "/basic/new memo"), sound);
+    EXPECT_TRUE(files.contentsOfFile(server.folder() + "/basic/new memo") == sound);
     EXPECT_FALSE(files.fileExists(copy.path()));
     EXPECT_FALSE(files.fileExists(postCopy.path()));
     EXPECT_TRUE(Manager::sessionIdentifiers().isEmpty());
@@ -85,5 +94,99 @@ TEST(KTNSURLSessionRestorationManagerTest, ReadsItsIdentifiers) {
     EXPECT_EQ(manager->remoteURL().toString(), "https://example.org/x");
     EXPECT_EQ(manager->type(), Manager::Download);
     EXPECT_FALSE(make<Manager>(QString("{}"), Manager::Handler()));
+}
+
+TEST(KTNSURLSessionRestorationManagerTest, FindsTheAccountOfATransfer) {
+    const Url login = Url::fromString("https://ann:secret@example.org/dav/");
+    const struct {
+        TransferAccount account;
+        QString className, remote, found;
+    } cases[] = {
+        {{"WebDAV", "ann", "/example.org/dav/", login}, "KTNSFileManagerWebDAV",
+            "https://example.org/dav/a%20b", "https://ann:secret@example.org/dav/a%20b"},
+        {{"WebDAV", "ann", "", login}, "KTNSFileManagerWebDAV", "https://example.org/x",
+            "https://ann:secret@example.org/x"},
+        {{"WebDAV", "ann", "Example.org:81/my%20own", login}, "KTNSFileManagerWebDAV",
+            "https://example.org:81/my%20own/x", "https://ann:secret@example.org/my%20own/x"},
+        {{"SharePoint", "ann", "", login}, "KTNSFileManagerOneDrive", "onedrive://example.org/x",
+            "https://ann:secret@example.org/x"},
+        {{"WebDAV", "bob", "", login}, "KTNSFileManagerWebDAV", "https://example.org/x", ""},
+        {{"Box", "ann", "", login}, "KTNSFileManagerWebDAV", "https://example.org/x", ""},
+        {{"", "ann", "", login}, "Unknown", "https://example.org/x", ""},
+        {{"WebDAV", "ann", "example.org/dav", login}, "KTNSFileManagerWebDAV", "https://example.org/da", ""},
+        {{"WebDAV", "ann", "example.org", login}, "KTNSFileManagerWebDAV", "https://example.org:81/x", ""},
+    };
+    for (const auto &c : cases) {
+        Manager::setAccountList([&] { return QList{c.account}; });
+        EXPECT_EQ(Manager::serviceURLForSessionIdentifier(Manager::sessionIdentifierForClassName(
+                      c.className, Manager::Upload, Url(), Url(), Url::fromString(c.remote), "ann")),
+            Url::fromString(c.found))
+            << c.remote.toStdString();
+    }
+}
+
+TEST(KTNSURLSessionRestorationManagerTest, BeginsOtherServicesAnewWithTheirToken) {
+    WebDavServer server;
+    FileManager &files = FileManager::defaultManager();
+    const Url account = Url::fromString("service://ann:token@example.org/");
+    Manager::setAccountList([&] { return QList<TransferAccount>{{"OneDrive", "ann", "", account}}; });
+    const auto restore = [&](const QString &info) {
+        const Url local = Manager::temporaryURLForItemAtURL(Url::fromFilePath("/memo", false));
+        EXPECT_TRUE(files.writeFile("sound", local.path()));
+        const QString identifier = Manager::sessionIdentifierForClassName(
+            KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, local, Url(),
+            Url::fromString("service://example.org/folder/memo"), "ann", info);
+        Manager::sessionWillStartWithIdentifier(identifier);
+        TransferJournal::add(identifier,
+            {.method = "PUT", .address = "http://" + server.http + "/basic/" + info, .bodyFile = local});
+        QStringList ended;
+        const auto manager =
+            Manager::restorationManagerWithSessionIdentifier(identifier, [&] { ended << "transfer"; });
+        // The service knows the transfer by its own name.
+        Manager::restoreSessionWithIdentifier(info, [&] { ended << "events"; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return ended.size() == 2; }, 60));
+        EXPECT_EQ(ended, (QStringList{"events", "transfer"}));
+        EXPECT_FALSE(files.fileExists(local.path()));
+        return manager->progress()->error().code();
+    };
+    EXPECT_EQ(restore("first"), UrlError::UserAuthenticationRequired);
+    Manager::setAuthorizer(KTNSURLSessionRestorationManagerRelatedClassOneDrive, [](HttpRequest *request,
+                                                                                     const Url &serviceURL) {
+        EXPECT_EQ(serviceURL.toString(), "service://ann:token@example.org/folder/memo");
+        request->headers.set("Authorization", "Basic " + QString::fromUtf8(QByteArray("ann:a b").toBase64()));
+        return Error();
+    });
+    EXPECT_EQ(restore("second"), 0);
+    EXPECT_EQ(files.contentsOfFile(server.folder() + "/basic/second"), "sound");
+    EXPECT_TRUE(Manager::restoredSessionManagers().isEmpty());
+
+    bool called = false;
+    Manager::restoreSessionWithIdentifier("unknown", [&] { called = true; });
+    EXPECT_TRUE(called);
+}
+
+TEST(KTNSURLSessionRestorationManagerTest, LearnsWhatTheServiceCallsTheNewFile) {
+    const struct {
+        QString className;
+        Manager::OperationType type;
+        QByteArray answer;
+        QString name;
+    } cases[] = {
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, R"({"id":"7!1"})", "7!1"},
+        {KTNSURLSessionRestorationManagerRelatedClassBox, Manager::Upload, R"({"id":"7"})", "7"},
+        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession, Manager::Upload,
+            R"({"result":{"id":"7"}})", "7"},
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, "no answer", "memo"},
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Download, R"({"id":"7"})", "memo"},
+        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, Manager::Upload, R"({"id":"7"})", "memo"},
+    };
+    for (const auto &c : cases) {
+        const auto manager =
+            make<Manager>(Manager::sessionIdentifierForClassName(c.className, c.type, Url(), Url(),
+                              Url::fromString("service://example.org/folder/memo"), "ann"),
+                Manager::Handler());
+        manager->processDownloadedData(c.answer);
+        EXPECT_EQ(manager->remoteURL().lastPathComponent(), c.name);
+    }
 }
 } // namespace
