@@ -93,16 +93,18 @@ bool Mpeg4Document::append(BoxType type, const std::vector<QByteArray> &parts, q
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
 
     // Without a size the box reaches to the end of the file, however much of it is written.
-    if (!m_file.writeAt(boxOffset, BigEndianWriter().u32(0).u32(type).result(), error))
-        return false;
+    bool isWritten = m_file.writeAt(boxOffset, BigEndianWriter().u32(0).u32(type).result(), error);
     *place = std::max(end, boxOffset + 8);
     quint64 position = *place;
     for (const QByteArray &part : parts) {
-        if (!m_file.writeAt(position, part, error))
-            return false;
+        isWritten = isWritten && m_file.writeAt(position, part, error);
         position += static_cast<quint64>(part.size());
     }
-    return m_file.writeAt(boxOffset, sizeField(boxSize), error);
+    if (isWritten && m_file.writeAt(boxOffset, sizeField(boxSize), error))
+        return true;
+    // A full disk needs the room.
+    m_file.truncate(end);
+    return false;
 }
 
 bool Mpeg4Document::flushMedia(Error *error) {

@@ -1,12 +1,44 @@
 #include "MPEG4/Document.h"
 
+#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
+#include "Platform/Kernel/FileManager.h"
 
 namespace {
 // Offsets of added media start far behind the end of any file.
 constexpr quint64 firstAddedOffset = quint64(1) << 62;
 constexpr quint64 largestMovie = quint64(1) << 29;
 } // namespace
+
+bool Mpeg4Document::create(const QString &path, Error *error) {
+    constexpr quint32 timescale = 1000;
+    Box type{.type = fourCharCode("ftyp"),
+        .content = BigEndianWriter().bytes("M4A ").u32(0).bytes("M4A mp42isom")};
+    // Normal speed and full volume; the first track will be number 1.
+    Box header{.type = fourCharCode("mvhd"),
+        .content = BigEndianWriter()
+                       .zeros(12)
+                       .u32(timescale)
+                       .u32(0)
+                       .u32(0x10000)
+                       .u16(0x100)
+                       .zeros(10)
+                       .bytes(unityMatrix())
+                       .zeros(24)
+                       .u32(1)};
+    Box movie{.type = fourCharCode("moov"), .children = {header}};
+    auto &files = FileManager::defaultManager();
+    const QString temporary = files.createTemporaryFile(path, error);
+    if (temporary.isNull())
+        return false;
+    DiskFile file;
+    bool isMade = file.open(temporary, DiskFile::Mode::Writing, error) &&
+                  file.writeAt(0, type.toBytes() + movie.toBytes(), error) && file.sync(error) &&
+                  files.moveItem(temporary, path, error);
+    if (!isMade)
+        files.removeItem(temporary);
+    return isMade;
+}
 
 bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error) {
     close();
@@ -58,12 +90,17 @@ Box Mpeg4Document::userData() const {
         const Box *box = m_movie->find("udta");
         return box ? *box : none;
     }
-    auto movie = movieHeader();
-    if (!movie)
+    auto place = movieHeader();
+    if (!place)
         return none;
-    for (const BoxHeader &header : readBoxHeaders(m_file, movie->contentOffset(), movie->end())) {
-        if (header.type == fourCharCode("udta"))
-            return Box::parse(m_file.readAt(header.offset, header.size)).value_or(none);
+    for (const BoxHeader &header : readBoxHeaders(m_file, place->contentOffset(), place->end())) {
+        if (header.type != fourCharCode("udta"))
+            continue;
+        if (auto box = Box::parse(m_file.readAt(header.offset, header.size)))
+            return *box;
+        // What can't be read isn't nothing: no one may save without it.
+        const Box *box = movie().find("udta");
+        return box ? *box : none;
     }
     return none;
 }

@@ -14,6 +14,8 @@
 /// in fragments can be read, not changed. One thread at a time.
 class Mpeg4Document {
 public:
+    /// Makes a file whose movie has no tracks yet. Fails where something stands already.
+    static bool create(const QString &path, Error *error = nullptr);
     /// Reads the movie box; of several, the first counts.
     bool open(const QString &path, DiskFile::Mode mode, Error *error = nullptr);
     void close();

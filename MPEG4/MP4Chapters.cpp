@@ -19,6 +19,37 @@ quint64 toMilliseconds(double seconds) {
     return seconds > 0 ? static_cast<quint64>(seconds * 1000 + 0.5) : 0;
 }
 
+/// Null when it isn't one.
+QString textOf(const QByteArray &bytes) {
+    return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString();
+}
+
+/// In the movie's timescale.
+quint64 longestTrackOf(const Box &movie) {
+    quint64 longest = 0;
+    for (const Box *track : tracksOf(movie))
+        longest = std::max(longest, trackDuration(*track));
+    return longest ? longest : movieDuration(movie);
+}
+
+/// Whole ones, so that texts of this length don't reach behind the end.
+quint64 millisecondsOf(const Box &movie, quint64 duration) {
+    quint32 timescale = movieTimescale(movie);
+    return timescale ? static_cast<quint64>(static_cast<long double>(duration) * 1000 / timescale) : 0;
+}
+
+/// Texts and pictures behind the end of the sound stay in the file, but with them every player would take the
+/// memo for longer than it is.
+void endAt(Box &movie, quint64 end) {
+    for (Box *track : tracksOf(movie)) {
+        if (end == 0 || trackDuration(*track) <= end)
+            continue;
+        setEdits(*track, {{.duration = end}});
+        setTrackDuration(*track, end);
+    }
+    setMovieDuration(movie, end);
+}
+
 QByteArray fittingTitle(const QString &title) {
     QByteArray text = title.toUtf8();
     QByteArray fitting = cutAtCharacter(text, longestText);
@@ -30,14 +61,13 @@ QByteArray fittingTitle(const QString &title) {
 }
 
 /// Whole milliseconds from one rounded position to the next, so that a long list doesn't drift.
-std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, double totalSeconds) {
+std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, quint64 total) {
     std::vector<MP4Chapter_s> list;
-    if (chapters.isEmpty() || chapters.front().position > 0)
-        list.push_back(
-            {toMilliseconds(chapters.isEmpty() ? totalSeconds : chapters.front().position), nothing});
+    if (chapters.front().position > 0)
+        list.push_back({toMilliseconds(chapters.front().position), nothing});
     for (qsizetype i = 0; i < chapters.size(); ++i) {
         quint64 start = toMilliseconds(chapters[i].position);
-        quint64 end = toMilliseconds(i + 1 < chapters.size() ? chapters[i + 1].position : totalSeconds);
+        quint64 end = i + 1 < chapters.size() ? toMilliseconds(chapters[i + 1].position) : total;
         list.push_back({end > start ? end - start : 0, fittingTitle(chapters[i].title)});
     }
     return list;
@@ -94,7 +124,7 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     quint64 start = 0;
     for (const MP4Chapter_s &entry : list) {
         if (start > 0 || entry.title != nothing || !chapters.isEmpty())
-            chapters.append({static_cast<double>(start) / 1000, QString::fromUtf8(entry.title), {}});
+            chapters.append({static_cast<double>(start) / 1000, textOf(entry.title), {}});
         start += entry.duration;
     }
     const Box *pictures = trackWithID(m_document.movie(), MP4FindChapterImageTrack(&m_document));
@@ -122,12 +152,17 @@ bool MP4File::setChapters(const QList<MP4Chapter> &chapters) {
     MP4DeleteChapterImageTrack(&m_document);
     // Other programs keep a second list, which would bring back what is deleted here.
     MP4DeleteChapters(&m_document, MP4ChapterTypeAny);
-    if (chapters.isEmpty())
-        return true;
-    auto list = chapterListOf(chapters, durationInSeconds());
+    Box &movie = m_document.movie();
+    quint64 end = longestTrackOf(movie);
+    bool isSet = chapters.isEmpty() || addChapters(chapters, millisecondsOf(movie, end));
+    endAt(movie, end);
+    return isSet;
+}
+
+bool MP4File::addChapters(const QList<MP4Chapter> &chapters, quint64 total) {
+    auto list = chapterListOf(chapters, total);
     if (!MP4SetChapters(&m_document, list, MP4ChapterTypeQt))
         return false;
-
     QSize size(0, 0);
     for (const MP4Chapter &chapter : chapters) {
         if (!chapter.imageData.isEmpty())
@@ -176,7 +211,7 @@ MP4Subtitle MP4File::subtitle() const {
         if (sample.text == nothing)
             continue;
         segments.append({static_cast<double>(sample.start) / timescale,
-            static_cast<double>(sample.duration) / timescale, QString::fromUtf8(sample.text)});
+            static_cast<double>(sample.duration) / timescale, textOf(sample.text)});
     }
     return MP4Subtitle(segments);
 }
@@ -185,10 +220,15 @@ bool MP4File::setSubtitle(const MP4Subtitle &subtitle) {
     setChanged();
     if (quint32 trackID = firstSubtitleTrack())
         removeTrack(m_document.movie(), trackID);
+    Box &movie = m_document.movie();
+    quint64 end = longestTrackOf(movie);
+    bool isSet = subtitle.segments().isEmpty() || addSubtitle(subtitle, millisecondsOf(movie, end));
+    endAt(movie, end);
+    return isSet;
+}
+
+bool MP4File::addSubtitle(const MP4Subtitle &subtitle, quint64 total) {
     const auto segments = subtitle.segments();
-    if (segments.isEmpty())
-        return true;
-    quint64 total = toMilliseconds(durationInSeconds());
     quint64 written = 0;
     std::vector<MP4TextSample> samples;
     auto add = [&](const QByteArray &text, quint64 duration) {
@@ -204,7 +244,7 @@ bool MP4File::setSubtitle(const MP4Subtitle &subtitle) {
         auto pieces = piecesOf(segment.substring);
         auto count = static_cast<quint64>(pieces.size());
         for (const QByteArray &piece : pieces)
-            add(piece, count > length && count > 1 ? 1 : length / count);
+            add(piece, count > length ? 1 : length / count);
     }
     if (total > written)
         add(nothing, total - written);

@@ -2,6 +2,7 @@
 
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
+#include "Platform/Kernel/FileManager.h"
 
 std::shared_ptr<MP4File> MP4File::open(const Url &url, DiskFile::Mode mode, Error *error) {
     auto file = std::make_shared<MP4File>();
@@ -19,17 +20,25 @@ std::shared_ptr<MP4File> MP4File::fileForUpdatingURL(const Url &url, Error *erro
     return open(url, DiskFile::Mode::Writing, error);
 }
 
+std::shared_ptr<MP4File> MP4File::fileForWritingToURL(const Url &url, Error *error) {
+    bool isThere = FileManager::defaultManager().fileExists(url.path());
+    return isThere || Mpeg4Document::create(url.path(), error) ? fileForUpdatingURL(url, error) : nullptr;
+}
+
 void MP4File::setChanged() {
     m_isChanged = true;
     m_needsOptimize = true;
 }
 
 bool MP4File::close(Error *error) {
-    bool isSaved = !m_document.isOpen() ||
-                   (m_needsOptimize ? optimizeFile(error) : !m_isChanged || m_document.commit(error));
+    bool isChanged = m_isChanged;
+    Error problem;
+    bool isSaved = m_needsOptimize ? optimizeFile(&problem) : !isChanged;
+    if (!isSaved && isChanged)
+        isSaved = m_document.commit(&problem);
     m_document.close();
     m_isChanged = m_needsOptimize = false;
-    return isSaved;
+    return isSaved || fail(error, problem);
 }
 
 bool MP4File::optimizeFile(Error *error) {
@@ -52,11 +61,6 @@ quint32 MP4File::firstSubtitleTrack() const {
             return trackIDOf(*track);
     }
     return 0;
-}
-
-double MP4File::durationInSeconds() const {
-    quint32 timescale = movieTimescale(m_document.movie());
-    return timescale ? static_cast<double>(movieDuration(m_document.movie())) / timescale : 0;
 }
 
 QList<MP4MetadataItem> MP4File::metadata() const {

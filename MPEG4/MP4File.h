@@ -27,6 +27,8 @@ public:
     // Null when the file can't be read as MPEG-4. Updating a file that doesn't exist is an error.
     static std::shared_ptr<MP4File> fileForReadingFromURL(const Url &url, Error *error = nullptr);
     static std::shared_ptr<MP4File> fileForUpdatingURL(const Url &url, Error *error = nullptr);
+    /// Like updating, but makes a file without tracks when there is none.
+    static std::shared_ptr<MP4File> fileForWritingToURL(const Url &url, Error *error = nullptr);
 
     const Url &url() const { return m_url; }
     Mpeg4Document &document() { return m_document; }
@@ -35,7 +37,8 @@ public:
     bool close(Error *error = nullptr);
 
     /// Every change asks for a file written anew, with the movie first and no gaps. Who wants an update in
-    /// place, which takes no longer for a large file, withdraws that before closing.
+    /// place, which takes no longer for a large file, withdraws that before closing. Where a second file has
+    /// no room, changes are saved in place, too.
     bool isOptimizeNeeded() const { return m_needsOptimize; }
     void setOptimizeNeeded(bool needed) { m_needsOptimize = needed; }
     bool optimizeFile(Error *error = nullptr);
@@ -64,7 +67,9 @@ public:
 private:
     static std::shared_ptr<MP4File> open(const Url &url, DiskFile::Mode mode, Error *error);
     void setChanged();
-    double durationInSeconds() const;
+    // `total` is the length of the sound in milliseconds.
+    bool addChapters(const QList<MP4Chapter> &chapters, quint64 total);
+    bool addSubtitle(const MP4Subtitle &subtitle, quint64 total);
 
     Url m_url;
     Mpeg4Document m_document;

@@ -76,9 +76,16 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
     auto items = file->metadata();
     QVariantMap metadata = metadataIn(items);
     metadata.insert(changes);
-    items.append({titleKey, MP4MetadataItem::itunesKeySpace, metadata.value(RecordingFileMetadataKeyTitle)});
-    items.append({dateKey, MP4MetadataItem::itunesKeySpace, metadata.value(RecordingFileMetadataKeyDate)});
-    items.append({encoderKey, MP4MetadataItem::itunesKeySpace, QStringLiteral("Sonvera")});
+    auto add = [&](const QString &key, const QVariant &value) {
+        // Others keep a year alone as the date, which is none of ours, but must not be lost.
+        bool isKept = !value.isValid() && std::any_of(items.begin(), items.end(),
+                                              [&](const MP4MetadataItem &item) { return item.key() == key; });
+        if (!isKept)
+            items.append({key, MP4MetadataItem::itunesKeySpace, value});
+    };
+    add(titleKey, metadata.value(RecordingFileMetadataKeyTitle));
+    add(dateKey, metadata.value(RecordingFileMetadataKeyDate));
+    add(encoderKey, QStringLiteral("Sonvera"));
     items.append({dictionaryKey, ownKeySpace, storedFormOf(metadata)});
     file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
     // In place: a new title must not cost writing the memo anew.

@@ -71,10 +71,9 @@ void setText(TagLib::ID3v2::Tag &tag, const char *frame, const QString &text) {
 
 void setMetadata(TagLib::ID3v2::Tag &tag, const QVariantMap &metadata) {
     setText(tag, titleFrame, metadata.value(RecordingFileMetadataKeyTitle).toString());
-    QVariant date = metadata.value(RecordingFileMetadataKeyDate);
-    setText(tag, dateFrame,
-        isDate(date) ? date.value<Date>().toDateTime().toUTC().toString(u"yyyy-MM-dd'T'HH:mm:ss")
-                     : QString());
+    // A year alone is none of our dates, but stays.
+    if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDate(date))
+        setText(tag, dateFrame, date.value<Date>().toDateTime().toUTC().toString(u"yyyy-MM-dd'T'HH:mm:ss"));
     setText(tag, encoderFrame, QStringLiteral("Sonvera"));
     while (auto old = dictionaryFrameIn(tag))
         tag.removeFrame(old);

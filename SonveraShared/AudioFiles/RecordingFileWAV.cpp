@@ -134,7 +134,11 @@ QVariantMap RecordingFileWAV::loadMetadataAndReturnError(Error *error) {
 }
 
 bool RecordingFileWAV::saveMetadata(const QVariantMap &changes, Error *error) {
-    QVariantMap metadata = loadMetadataAndReturnError();
+    Error problem;
+    QVariantMap metadata = loadMetadataAndReturnError(&problem);
+    // What can't be read must not be replaced by the changes alone.
+    if (problem)
+        return fail(error, problem);
     metadata.insert(changes);
     return saveUserData(metadata, dictionaryChunk, error);
 }

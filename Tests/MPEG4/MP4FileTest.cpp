@@ -4,6 +4,7 @@
 #include "MPEG4/TextTrack.h"
 #include "MPEG4/Track.h"
 #include "Platform/Kernel/Values.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <QBuffer>
@@ -96,6 +97,59 @@ TEST_F(MP4FileTest, KeepsChaptersWithPictures) {
     reopen();
     EXPECT_FALSE(file->chapters());
     EXPECT_EQ(tracksOf(file->document().movie()).size(), 1);
+}
+
+TEST_F(MP4FileTest, WhatLiesBehindTheEndDoesNotLengthenTheFile) {
+    quint64 duration = movieDuration(file->document().movie());
+    file->setChapters({{1, "here", {}}, {50, "behind", pictureOf(Qt::blue, "JPEG")}});
+    file->setSubtitle(MP4Subtitle({{1, 1, "here"}, {60, 5, "behind"}}));
+    reopen();
+    EXPECT_EQ(file->chapters()->at(1).position, 50);
+    EXPECT_EQ(file->subtitle().segments().at(1).timestamp, 60);
+    EXPECT_EQ(movieDuration(file->document().movie()), duration);
+    QByteArray probed = outputOf(
+        "ffprobe", {"-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", url.path()});
+    EXPECT_EQ(probed.trimmed(), "30.000000");
+}
+
+TEST_F(MP4FileTest, OneFailedWriteDoesNotCostTheChanges) {
+    bool hasFailed = true;
+    for (int n = 1; hasFailed; ++n) {
+        QString title = QString::number(n);
+        file->setChapters({{0, title, {}}});
+        Error error;
+        FailingFileWrites writes(n, EDQUOT, true);
+        EXPECT_TRUE(file->close(&error)) << n;
+        EXPECT_FALSE(error) << n;
+        hasFailed = writes.count() >= n;
+        file = MP4File::fileForUpdatingURL(url);
+        ASSERT_TRUE(file);
+        EXPECT_EQ(file->chapters()->at(0).title, title);
+    }
+}
+
+TEST_F(MP4FileTest, TellsWhatCouldNotBeSaved) {
+    // Somebody cuts the file off while it is open here.
+    ASSERT_TRUE(QFile::resize(url.path(), 1000));
+    file->setSubtitle({});
+    Error error;
+    EXPECT_FALSE(file->close(&error));
+    EXPECT_TRUE(error);
+    SetUp();
+}
+
+TEST_F(MP4FileTest, MakesNewFiles) {
+    Url made = Url::fromFilePath(folder.filePath("new.m4a"), false);
+    EXPECT_FALSE(MP4File::fileForUpdatingURL(made));
+    for (const char *title : {"made", "changed"}) {
+        auto created = MP4File::fileForWritingToURL(made);
+        ASSERT_TRUE(created);
+        created->setMetadata({{"@nam", "itsk", title}});
+        ASSERT_TRUE(created->close());
+        QByteArray probed = outputOf(
+            "ffprobe", {"-v", "error", "-show_entries", "format_tags=title", "-of", "csv=p=0", made.path()});
+        EXPECT_EQ(probed.trimmed(), title);
+    }
 }
 
 TEST_F(MP4FileTest, ManyChaptersDoNotDrift) {

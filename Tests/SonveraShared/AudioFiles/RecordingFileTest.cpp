@@ -128,6 +128,16 @@ TEST_F(RecordingFileTest, TagsMP3Files) {
     EXPECT_TRUE(error.is(RecordingFileErrorDomain, 0));
 }
 
+TEST_F(RecordingFileTest, ATitleLeavesTheYearOfOtherPrograms) {
+    for (const char *name : {"memo.m4a", "memo.mp3"}) {
+        auto file = make(name, {"-metadata", "date=2019"});
+        ASSERT_TRUE(file->saveMetadata({{"title", "x"}}));
+        QByteArray year = outputOf("ffprobe",
+            {"-v", "error", "-show_entries", "format_tags=date", "-of", "csv=p=0", file->fileURL().path()});
+        EXPECT_EQ(year.trimmed(), "2019") << name;
+    }
+}
+
 TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     auto file = make("memo.wav");
     auto list = BookmarkList::listWithBookmarks(
