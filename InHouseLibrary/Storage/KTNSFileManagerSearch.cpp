@@ -47,7 +47,7 @@ struct Search {
     Error run(const Url &folder, const std::shared_ptr<PlatformProgress> &progress) {
         Error error;
         KTNSFileManager::AttributesList items;
-        const auto names = store.contentsOfDirectoryAtURL(folder, &error, &items);
+        auto names = store.contentsOfDirectoryAtURL(folder, &error, &items);
         if (!names) {
             KT_setFailedWithError(progress, error);
             return error;
@@ -68,6 +68,9 @@ struct Search {
             else
                 progress->setCompletedUnitCount(progress->completedUnitCount() + unitsPerItem);
         }
+        // Not to be kept for each level of a deep tree.
+        names.reset();
+        items = {};
         for (const QString &inner : folders) {
             waitWhilePaused(*whole);
             if (error || isOver())

@@ -87,8 +87,9 @@ QString originOf(const Url &url) {
 } // namespace
 
 std::shared_ptr<KTNSFileManagerTrash> KTNSFileManagerTrash::defaultManager() {
-    static const auto manager =
-        make<KTNSFileManagerTrash>(appLibraryURL().appendingPathComponent("KTTrash", true));
+    // Never destroyed: too little is left at the program's very end to save a list.
+    static const auto &manager = *new std::shared_ptr<KTNSFileManagerTrash>(
+        make<KTNSFileManagerTrash>(appLibraryURL().appendingPathComponent("KTTrash", true)));
     return manager;
 }
 

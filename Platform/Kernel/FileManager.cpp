@@ -596,7 +596,12 @@ QString FileManager::createTemporaryFolder(const QString &target, Error *error) 
 }
 
 QString fittingFileName(const QString &name) {
-    return fittingFileName(Paths::deletingPathExtension(name), {}, Paths::pathExtension(name));
+    // What follows the dot of "Dr. " is none.
+    constexpr qsizetype longestExtension = 32;
+    const QString extension = Paths::pathExtension(name);
+    return extension.size() > longestExtension
+               ? fittingFileName(name, {}, {})
+               : fittingFileName(Paths::deletingPathExtension(name), {}, extension);
 }
 
 QString fittingFileName(const QString &givenBase, const QString &suffix, const QString &extension) {

@@ -168,6 +168,8 @@ TEST_F(FileManagerTest, NeverShortensAGivenName) {
     write(fitting, "x");
     const QString flag = QString::fromUtf8("\xF0\x9F\x87\xA9\xF0\x9F\x87\xAA");
     EXPECT_EQ(fittingFileName(flag.repeated(32), {}, {}), flag.repeated(31));
+    EXPECT_EQ(fittingFileName("a/b" + flag.repeated(32) + ".txt"), "a_b" + flag.repeated(31) + ".txt");
+    EXPECT_EQ(fittingFileName("Dr. " + flag.repeated(32)), "Dr. " + flag.repeated(31));
 }
 
 TEST_F(FileManagerTest, RemovesLinksButNotWhatTheyPointTo) {
