@@ -178,9 +178,14 @@ std::shared_ptr<KTNSSortedArray> KTNSSortedArray::objectsAtIndexes(const IndexSe
 
 qint64 KTNSSortedArray::indexOfObject(const QVariant &object) const {
     const qint64 before = indexOfObjectBeforeObject(object);
-    for (qint64 index = before == NotFound ? 0 : before + 1; index < count(); ++index)
-        if (m_comparator(m_elements[index], object) == 0)
+    qint64 equal = before == NotFound ? 0 : before + 1;
+    while (equal < count() && m_comparator(m_elements[equal], object) != 0)
+        ++equal;
+    for (qint64 index = equal; index < count() && m_comparator(m_elements[index], object) == 0; ++index)
+        if (valuesEqual(m_elements[index], object))
             return index;
+    if (equal < count())
+        return equal;
     for (qint64 index = 0; index < count(); ++index)
         if (valuesEqual(m_elements[index], object))
             return index;

@@ -83,6 +83,7 @@ public:
     std::shared_ptr<KTNSSortedArray> objectsAfterObject(const QVariant &object) const;
     std::shared_ptr<KTNSSortedArray> objectsAtIndexes(const IndexSet &indexes) const;
     std::shared_ptr<KTNSSortedArray> copy() const;
+    /// Of those that stand at the object's place, itself; else the first.
     qint64 indexOfObject(const QVariant &object) const;
     bool containsObject(const QVariant &object) const { return indexOfObject(object) != NotFound; }
 

@@ -47,6 +47,13 @@ QByteArray Bookmark::imageData() const {
     return FileManager::defaultManager().contentsOfFile(absoluteImageFilePath());
 }
 
+void Bookmark::setImageFileName(const QString &name) {
+    // It may come from somebody else's file, and the picture is deleted with the bookmark.
+    const QString last = name.sliced(name.lastIndexOf(u'/') + 1);
+    const bool isName = !last.isEmpty() && last != u"." && last != u".." && !last.contains(QChar::Null);
+    m_imageFileName = isName ? last : QString();
+}
+
 QImage Bookmark::imageWithText() const {
     QImage picture = image();
     const auto &draw = BookmarkEnvironment::shared().pictureWithLabel;

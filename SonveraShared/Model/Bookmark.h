@@ -41,7 +41,8 @@ public:
     QByteArray imageData() const;
     void setImageData(const QByteArray &data) { m_imageData = data; }
     const QString &imageFileName() const { return m_imageFileName; }
-    void setImageFileName(const QString &name) { m_imageFileName = name; }
+    /// Only the last part of a path counts: a name can't lead out of the pictures folder.
+    void setImageFileName(const QString &name);
 
     double position() const { return m_time.isNumeric() ? m_time.seconds() : 0; }
     double doubleValue() const { return position(); }

@@ -15,4 +15,6 @@ struct BookmarkEnvironment {
     std::function<QString()> defaultText;
     /// The picture with a white label near its upper right corner.
     std::function<QImage(const QImage &picture, const QString &label)> pictureWithLabel;
+    /// Leaves every memo of the list without bookmarks.
+    std::function<void()> removeBookmarksOfAllMemos;
 };

@@ -103,7 +103,7 @@ bool Bookmark::initWith(ArchiveDecoder &decoder) {
     m_uid = fields.value(uidKey).toString();
     m_text = fields.value(textKey).toString();
     m_imageData = fields.value(imageDataKey).toByteArray();
-    m_imageFileName = fields.value(imageNameKey).toString();
+    setImageFileName(fields.value(imageNameKey).toString());
     return true;
 }
 
@@ -132,7 +132,8 @@ bool Bookmark::KT_initWithDictionary(const QVariantMap &dictionary) {
     m_time = timeIn(dictionary.value(timeKey).toMap());
     if (!m_time.isNumeric())
         m_time = MediaTime::fromSeconds(dictionary.value(positionKey).toDouble(), millisecondsPerSecond);
-    m_uid = dictionary.contains(uidKey) ? dictionary.value(uidKey).toString() : generateUID();
+    const QVariant uid = dictionary.value(uidKey);
+    m_uid = isText(uid) ? uid.toString() : generateUID();
     m_text = dictionary.value(textKey).toString();
     m_imageData = dictionary.value(imageDataKey).toByteArray();
     return true;

@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/BookmarkList.h"
 
+#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "SonveraShared/Model/BookmarkEnvironment.h"
 
@@ -193,4 +194,14 @@ QString BookmarkList::description() const {
         descriptions.append(bookmark->description());
     return format(
         "<%@: %p; (%@)>", archivedClassName(), quintptr(this), descriptions.join(QStringLiteral(", ")));
+}
+
+bool deleteAllBookmarksForAllRecordings(Error *error) {
+    const auto &removeBookmarks = BookmarkEnvironment::shared().removeBookmarksOfAllMemos;
+    if (!removeBookmarks)
+        return false;
+    removeBookmarks();
+    Error problem;
+    return FileManager::defaultManager().removeItem(Bookmark::absoluteImagesFilePath(), &problem) ||
+           problem.isNoSuchFile() || fail(error, problem);
 }

@@ -76,3 +76,7 @@ private:
     Pointer copied() const { return std::static_pointer_cast<BookmarkList>(copy()); }
     static OrderingBlock comparatorWithTime(const MediaTime &time);
 };
+
+/// Removes the bookmarks of every memo, then all their pictures. While there is no memo list it fails and
+/// keeps them.
+bool deleteAllBookmarksForAllRecordings(Error *error = nullptr);

@@ -219,16 +219,18 @@ std::shared_ptr<BookmarkList> bookmarkListFromStoredObject(const QVariant &store
     auto list = objectOf<KTNSSortedArray>(stored);
     if (!list)
         return nullptr;
-    auto bookmarks = objectOf<BookmarkList>(stored);
-    // Some lists were stored with the elements of the class before.
-    if (bookmarks && (bookmarks->isEmpty() || objectOf<Bookmark>(bookmarks->firstObject())))
-        return bookmarks;
     QList<Bookmark::Pointer> converted;
+    // Some lists were stored with the elements of the class before, so each element tells what it is.
     for (const QVariant &element : list->array()) {
-        if (auto number = objectOf<KTNSNumberWithDictionary>(element)) {
-            auto bookmark = make<Bookmark>();
-            if (bookmark->KT_initWithDictionary(number->dictionary()))
-                converted.append(bookmark->bookmarkByChangingPosition(number->doubleValue()));
+        if (auto bookmark = objectOf<Bookmark>(element)) {
+            converted.append(bookmark);
+        } else if (auto number = objectOf<KTNSNumberWithDictionary>(element)) {
+            const QVariantMap dictionary = number->dictionary();
+            auto old = make<Bookmark>();
+            if (!old->KT_initWithDictionary(dictionary))
+                continue;
+            old->setImageFileName(dictionary.value(QStringLiteral("image")).toString());
+            converted.append(old->bookmarkByChangingPosition(number->doubleValue()));
         } else if (isNumber(element)) {
             converted.append(Bookmark::bookmarkWithPosition(element.toDouble(), {}));
         }

@@ -52,7 +52,7 @@ SVTranscription SVTranscription::transcriptionForAttributedString(
 SVTranscription SVTranscription::subtranscriptionToTimestamp(double timestamp) const {
     QList<SVTranscriptionSegment> kept;
     for (const SVTranscriptionSegment &segment : segments()) {
-        if (segment.timestamp <= timestamp)
+        if (segment.timestamp < timestamp)
             kept.append(segment);
     }
     double end = kept.isEmpty() ? 0 : kept.last().timestamp + kept.last().duration;

@@ -34,7 +34,7 @@ public:
     static SVTranscription transcriptionForAttributedString(
         const SegmentedText &text, const SVTranscription &initial);
 
-    /// What starts at or before `timestamp`, ending exactly there.
+    /// What starts before `timestamp`, ending exactly there. The rest is subtranscriptionFromTimestamp().
     SVTranscription subtranscriptionToTimestamp(double timestamp) const;
     /// What starts at or after `timestamp`, which becomes the beginning.
     SVTranscription subtranscriptionFromTimestamp(double timestamp) const;

@@ -18,7 +18,9 @@ static constexpr AtomID memoAtomIDs[] = {fourCharCode("free"), fourCharCode("fty
     fourCharCode("tref"), fourCharCode("chap"), fourCharCode("edts"), fourCharCode("elst"),
     fourCharCode("udta"), fourCharCode("meta"), fourCharCode("ilst"), fourCharCode("----"),
     fourCharCode("mean"), fourCharCode("name"), fourCharCode("data"), fourCharCode("\251nam"),
-    fourCharCode("\251day"), fourCharCode("\251too"), fourCharCode("covr"), fourCharCode("mdat")};
+    fourCharCode("\251day"), fourCharCode("\251too"), fourCharCode("covr"), fourCharCode("mdat"),
+    // Where other programs keep their descriptions.
+    fourCharCode("uuid")};
 
 bool readAtomHeaderFrom(RepairStream &stream, quint64 offset, AtomHeader_s *header) {
     const quint8 *bytes = stream.bytesAt(offset, AtomHeaderSize);

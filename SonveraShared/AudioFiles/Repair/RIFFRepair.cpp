@@ -156,8 +156,9 @@ bool RIFFFile_s::RIFFRepairFindAndRepairSubChunks(Progress_s *parent) {
         bool isValid = isReadable && header.size <= rest && isKnownOrForeign(offset);
         if (isReadable && header.size == 0 && rest > 0)
             isValid = KT_isSubChunkContainerTreeValid(offset + headerSize);
-        if (!isValid && isData) {
-            // The recording was interrupted, or its end is lost.
+        const bool isUnfinished = isReadable && header.size == 0 && isListed(header.identifier);
+        if (!isValid && (isData || (isUnfinished && m_dataOffset != notFound))) {
+            // Writing it was interrupted, or its end is lost.
             header.size = quint32(rest);
             if (!writeSubChunkIDAndSize(offset, header.identifier, rest))
                 return false;

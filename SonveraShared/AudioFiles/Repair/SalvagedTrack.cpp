@@ -172,7 +172,10 @@ static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_
         return length && quint32(qFromBigEndian<quint16>(length)) + 2 <= sample.size;
     };
     const size_t count = std::min(checkedCount, track.samples.size());
-    size_t badCount = 0;
+    // Wherever the table of sizes was overwritten with zeros, players lose sound.
+    size_t badCount = track.kind == MediaKind::Sound
+                          ? size_t(std::ranges::count(track.samples, 0u, &Mpeg4Sample::size))
+                          : 0;
     BitReader_s reader(&stream);
     for (size_t i = 0; i < count && badCount <= toleratedCount; ++i) {
         if (track.kind == MediaKind::ChapterText) {
@@ -232,7 +235,7 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
         AtomHeader_s found;
         return findValidAtomNamed(stream, identifier, from, end, &found, &progress);
     };
-    bool hasSound = false, isChanged = false;
+    bool hasSound = false, isChanged = false, isFragmented = false;
     // Without its header, the place of the movie atom says nothing about its tracks.
     bool isLost = !header;
     for (AtomHeader_s atom; offset + AtomHeaderSize <= end; offset += atom.size) {
@@ -253,6 +256,7 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
         }
         if (atom.identifier == fourCharCode("udta") && !movie->userData)
             movie->userData = readAtom(stream, offset, atom.identifier);
+        isFragmented |= atom.identifier == fourCharCode("mvex");
         if (atom.identifier != fourCharCode("trak"))
             continue;
         ReadMediaDescription_s track{.atom = readAtom(stream, offset, atom.identifier).value_or(Box())};
@@ -264,6 +268,12 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
         } else if (!file.writeHeader(offset, fourCharCode("free"), atom.size)) {
             return false;
         }
+    }
+    if (isFragmented) {
+        // The movie describes only the beginning of the sound.
+        std::erase_if(movie->tracks,
+            [](const ReadMediaDescription_s &track) { return track.kind == MediaKind::Sound; });
+        isChanged = true;
     }
     movie->isFine &= !isChanged;
     if (!movie->isFine && !movie->userData && !progress.isStopRequested) {

@@ -6,6 +6,8 @@
 #include "SonveraShared/Model/LegacyBookmarkContainers.h"
 #include "Tests/Support/FailingFileWrites.h"
 
+#include <QFile>
+
 namespace {
 BookmarkList::Pointer listOf(const QString &lines) {
     return BookmarkList::bookmarkListWithTextRepresentation(lines);
@@ -118,6 +120,71 @@ TEST(BookmarkListTest, KeepsPicturesInFiles) {
     FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
     EXPECT_TRUE(bookmark->imageData().isNull());
     EXPECT_TRUE(bookmark->isImageAvailable());
+}
+
+TEST(BookmarkListTest, UsesWhatTheEnvironmentOffers) {
+    auto &environment = BookmarkEnvironment::shared();
+    const BookmarkEnvironment before = environment;
+    const auto reset = qScopeGuard([&] { environment = before; });
+    EXPECT_FALSE(deleteAllBookmarksForAllRecordings());
+
+    environment.defaultText = [] { return QStringLiteral("Mark"); };
+    QStringList labels;
+    environment.pictureWithLabel = [&](const QImage &picture, const QString &label) {
+        labels.append(label);
+        return picture;
+    };
+    auto list = make<BookmarkList>();
+    auto marked = list->addBookmarkAtPosition(-3);
+    EXPECT_EQ(summary(*list), "0 Mark");
+    EXPECT_TRUE(marked->imageWithText().isNull());
+    auto pictured = marked->bookmarkByChangingImage(QImage(4, 3, QImage::Format_RGB32));
+    EXPECT_EQ(pictured->imageWithText().size(), QSize(4, 3));
+    pictured->bookmarkByChangingText({})->imageWithText();
+    EXPECT_EQ(labels, QStringList({"0:00: Mark", "0:00"}));
+
+    ASSERT_TRUE(pictured->writeImageDataToFile());
+    environment.removeBookmarksOfAllMemos = [&] { list->removeAllObjects(); };
+    EXPECT_TRUE(deleteAllBookmarksForAllRecordings());
+    EXPECT_TRUE(list->isEmpty());
+    EXPECT_FALSE(QFile::exists(Bookmark::absoluteImagesFilePath()));
+    EXPECT_TRUE(deleteAllBookmarksForAllRecordings());
+}
+
+TEST(BookmarkListTest, ReadsForeignArchivesSafely) {
+    registerBookmarkClasses();
+    const QStringList classes{"BookmarkList", "Bookmark", "KTNSNumberWithDictionary"};
+    const auto stored = [&](const QVariant &value) {
+        return KeyedArchive::unarchive(KeyedArchive::archive(value), classes);
+    };
+    const struct {
+        const char *name, *expected;
+    } cases[] = {{"1.jpg", "1.jpg"}, {"../memo.m4a", "memo.m4a"}, {"/etc/..", nullptr}, {"/.", nullptr}};
+    for (const auto &[name, expected] : cases) {
+        // The archive's writer didn't check the name.
+        auto bookmark = Bookmark::bookmarkWithPosition(1, "one");
+        bookmark->setImageFileName(QString(qsizetype(strlen(name)), u'~'));
+        QByteArray archive = KeyedArchive::archive(variantOf(bookmark));
+        archive.replace(QByteArray(qsizetype(strlen(name)), '~'), name);
+        auto read = objectOf<Bookmark>(KeyedArchive::unarchive(archive, classes));
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->imageFileName(), QString(expected)) << name;
+    }
+
+    // A list with anything in it.
+    auto mixed = make<BookmarkList>();
+    mixed->setPreSortedArray({variantOf(Bookmark::bookmarkWithPosition(9, "nine")), 5.0,
+        variantOf(make<KTNSNumberWithDictionary>(7.0, QVariantMap{{"description", "seven"}})), "text"});
+    EXPECT_EQ(summary(*bookmarkListFromStoredObject(stored(variantOf(mixed)))), "5|7 seven|9 nine");
+}
+
+TEST(BookmarkListTest, TellsBookmarksOfOneMomentApart) {
+    auto list = listOf("5 first\n5 second\n8");
+    auto second = list->bookmarkAtIndex(1);
+    EXPECT_EQ(list->indexOfObject(variantOf(second)), 1);
+    EXPECT_EQ(summary(*list->bookmarkListByRemovingBookmark(second)), "5 first|8");
+    // A copy takes the first one of its moment.
+    EXPECT_EQ(list->indexOfObject(variantOf(second->bookmarkByChangingText("x"))), 0);
 }
 
 TEST(BookmarkListTest, ReadsContainersOfOldVersions) {

@@ -21,6 +21,9 @@ TEST(SVTranscriptionTest, CutsAndJoins) {
     EXPECT_EQ(summary(first.subtranscriptionFromTimestamp(3)), "0+2 b");
     EXPECT_EQ(summary(first.transcriptionByAppendingTranscription(second)), "0+2 a|3+2 b|6+1 c");
     EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 2.5)), "0+2 a|3.5+1 c|5+2 b");
+    // Where a word begins, it comes after what is inserted, once.
+    EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 3)), "0+2 a|4+1 c|5+2 b");
+    EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 0)), "1+1 c|2+2 a|5+2 b");
     EXPECT_EQ(summary(first.transcriptionByMergingTranscription(second)), "0+2 a|1+1 c|3+2 b");
     EXPECT_EQ(summary(first.transcriptionByChangingRate(2)), "0+1 a|1.5+1 b");
     EXPECT_EQ(first.transcriptionByChangingRate(0), first);

@@ -232,6 +232,24 @@ TEST_F(M4ARepairTest, TakesTheSampleRateFromWhatIsLeftOfTheMovie) {
     EXPECT_EQ(AudioFileReader::open(path("damaged.m4a"))->format().sampleRate, 48000);
 }
 
+TEST_F(M4ARepairTest, FindsSizesThatWereOverwrittenFarBehind) {
+    makeRecording(path("memo.m4a"), 44100, 1, 20);
+    QByteArray memo = contents("memo.m4a");
+    const Atom sizes = findAtom(memo, "moov.trak.mdia.minf.stbl.stsz");
+    overwrite(memo, sizes.offset + sizes.size - 512, 512, '\0');
+    write("damaged.m4a", memo);
+    EXPECT_TRUE(M4ARepair(path("damaged.m4a")));
+    EXPECT_EQ(soundPackets(path("damaged.m4a")).size(), soundPackets(path("memo.m4a")).size());
+}
+
+TEST_F(M4ARepairTest, KeepsTheSoundOfFragmentedFiles) {
+    makeRecording(path("memo.m4a"), 44100, 1, 4, {"-movflags", "frag_keyframe", "-frag_duration", "1000000"});
+    const size_t count = soundPackets(path("memo.m4a")).size();
+    EXPECT_TRUE(M4ARepair(path("memo.m4a")));
+    EXPECT_EQ(soundPackets(path("memo.m4a")).size(), count);
+    EXPECT_FALSE(M4ARepair(path("memo.m4a")));
+}
+
 TEST_F(M4ARepairTest, LeavesOtherFilesAlone) {
     makeRecording(path("memo.m4a"), 44100, 1, 1);
     const QByteArray memo = contents("memo.m4a");

@@ -53,6 +53,8 @@ TEST(RIFFRepairTest, RepairsDamagedFiles) {
         {"end lost", intact.chopped(1000), wave(format + chunk("data", sound.chopped(1000)))},
         {"garbage behind the sound", wave(format + data + noise),
             wave(format + chunk("data", sound + noise))},
+        {"chunk behind the sound not finished", wave(format + data + chunk("SVif", noise, 0)),
+            wave(format + data + chunk("SVif", noise))},
         {"garbage before the sound", wave(format + noise + data),
             wave(format + chunk("FLLR", noise.sliced(8), noise.size() - 8) + data)},
         {"format inside a filler",
