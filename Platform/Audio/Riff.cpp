@@ -212,6 +212,11 @@ bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *er
     return replace(chunksNamed(identifier), identifier, payload, error);
 }
 
+bool RiffFile::setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error) {
+    const DiskFile::Lock lock(m_file);
+    return scan(error) && replace(chunksNamed(Cue) + chunksNamed(identifier), identifier, payload, error);
+}
+
 bool RiffFile::removeChunk(quint32 identifier, Error *error) {
     const DiskFile::Lock lock(m_file);
     if (!scan(error))

@@ -62,6 +62,8 @@ public:
     QByteArray chunk(quint32 identifier, Error *error = nullptr) const;
     /// Replaces the chunk or adds one. An empty payload removes it.
     bool setChunk(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
+    /// The same, and the markers go in that moment: they would contradict the new chunk.
+    bool setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
     /// Fails with 'chk?' when there is none.
     bool removeChunk(quint32 identifier, Error *error = nullptr);
 

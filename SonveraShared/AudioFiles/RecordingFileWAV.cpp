@@ -18,6 +18,15 @@ constexpr qint64 largestIntactFile = 4096;
 constexpr double sameMoment = 0.01;
 constexpr int unknownSampleRate = 22000;
 
+/// Empty for an invalid value.
+QByteArray payloadOf(const QVariant &value) {
+    QByteArray payload = value.isValid() ? storedFormOf(value) : QByteArray();
+    // Some programs forget the byte that pads an odd chunk.
+    if (payload.size() % 2)
+        payload += ' ';
+    return payload;
+}
+
 bool isMissingChunk(const Error &error) {
     return error.is(OSStatusErrorDomain, RiffFile::InvalidChunkStatus);
 }
@@ -120,13 +129,9 @@ QVariant RecordingFileWAV::loadUserData(quint32 chunk, const QString &unarchiveT
 }
 
 bool RecordingFileWAV::saveUserData(const QVariant &value, quint32 chunk, Error *error) const {
-    QByteArray payload = value.isValid() ? storedFormOf(value) : QByteArray();
-    // Some programs forget the byte that pads an odd chunk.
-    if (payload.size() % 2)
-        payload += ' ';
     RiffFile file;
     return hasFileURL(error) && file.open(fileURL().path(), RiffFile::Access::ReadWrite, error) &&
-           file.setChunk(chunk, payload, error) && file.close(error);
+           file.setChunk(chunk, payloadOf(value), error) && file.close(error);
 }
 
 QVariantMap RecordingFileWAV::loadMetadataAndReturnError(Error *error) {
@@ -159,14 +164,19 @@ std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Erro
 }
 
 bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
-    if (!saveUserData(variantOf(bookmarks.copy()), bookmarksChunk, error))
+    RiffFile file;
+    if (!hasFileURL(error) || !file.open(fileURL().path(), RiffFile::Access::ReadWrite, error))
+        return false;
+    const QByteArray payload = payloadOf(variantOf(bookmarks.copy()));
+    const auto markers = markersOf(bookmarks, sampleRateOf(file));
+    // Beside the new list, old markers would look like another program's additions.
+    bool isSaved = file.markers() == markers ? file.setChunk(bookmarksChunk, payload, error)
+                                             : file.setChunkWithoutMarkers(bookmarksChunk, payload, error);
+    if (!isSaved)
         return false;
     // The bookmarks are saved; markers that can't be written are told, but no failure.
-    RiffFile file;
-    if (file.open(fileURL().path(), RiffFile::Access::ReadWrite, error) &&
-        file.setMarkers(markersOf(bookmarks, sampleRateOf(file)), error))
-        file.close(error);
-    return true;
+    file.setMarkers(markers, error);
+    return file.close(error);
 }
 
 MP4Subtitle RecordingFileWAV::loadTranscriptionAndReturnError(Error *error) {

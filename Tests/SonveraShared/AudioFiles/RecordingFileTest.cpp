@@ -6,6 +6,7 @@
 #include "Platform/Kernel/KeyedArchive.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "SonveraShared/Model/SVTranscription.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <QBuffer>
@@ -171,6 +172,34 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     ASSERT_TRUE(riff.removeChunk(fourCharCode("SVbl")));
     ASSERT_TRUE(riff.close());
     EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).value(0), "1.5 a 1");
+}
+
+TEST_F(RecordingFileTest, AnInterruptedSaveLeavesTheOldOrTheNewBookmarks) {
+    auto oldList = BookmarkList::listWithBookmarks(
+        {Bookmark::bookmarkWithPosition(1, "a"), Bookmark::bookmarkWithPosition(2, "b")});
+    auto newList = BookmarkList::listWithBookmarks(
+        {Bookmark::bookmarkWithPosition(1, "renamed"), Bookmark::bookmarkWithPosition(3, "c")});
+    for (const char *name : {"memo.m4a", "memo.wav"}) {
+        auto file = make(name);
+        ASSERT_TRUE(file->saveBookmarks(*oldList));
+        const QString path = file->fileURL().path();
+        const QByteArray before = FileManager::defaultManager().contentsOfFile(path);
+        bool isInterrupted = true;
+        for (int n = 1; isInterrupted; ++n) {
+            ASSERT_TRUE(FileManager::defaultManager().writeFile(before, path));
+            bool isSaved;
+            {
+                // Nothing is written any more from the n-th time on.
+                FailingFileWrites writes(n);
+                isSaved = file->saveBookmarks(*newList);
+                isInterrupted = writes.count() >= n;
+            }
+            auto found = file->loadBookmarksAndReturnError();
+            ASSERT_TRUE(found);
+            EXPECT_TRUE(found->isEqual(*newList) || (!isSaved && found->isEqual(*oldList)))
+                << name << n << qPrintable(textsOf(found).join('|'));
+        }
+    }
 }
 
 TEST_F(RecordingFileTest, ReadsArchivesOfOldVersions) {
