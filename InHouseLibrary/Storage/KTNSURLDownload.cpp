@@ -263,8 +263,9 @@ void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
 }
 
 void KTNSURLDownload::didProgress(const HttpTransfer::Counts &counts) {
+    m_sentBytes = counts.sent;
     const HttpResponse answer = response();
-    const qint64 expected = answer ? answer.expectedContentLength : 0;
+    const qint64 expected = std::max<qint64>(0, answer.expectedContentLength);
     const qint64 total = std::max<qint64>(1, counts.toSend + expected);
     if (m_progress->maxProgress() != static_cast<float>(total))
         m_progress->setMaxProgress(static_cast<float>(total));
@@ -306,6 +307,7 @@ void KTNSURLDownload::didComplete(const Error &error) {
     const bool isInterrupted = error.isCancelled() && !locked(m_cancelled);
     if (!m_sessionIdentifier.isEmpty() && !isInterrupted)
         TransferJournal::remove(m_sessionIdentifier);
+    logger()->debug("Total bytes sent %lld", m_sentBytes.load());
     if (error) {
         if (logger()->loggingMessagesForLevel(KTNSLogLevel::error)) {
             const QString host = request.url.host();

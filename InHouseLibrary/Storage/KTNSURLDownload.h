@@ -113,7 +113,7 @@ public:
 
     // To be set before the start.
     bool deletesFileUponFailure() const { return m_deletesFileUponFailure; }
-    /// Whether the part of a body that came before a failure is forgotten.
+    /// Whether data() forgets the part of a body that came before a failure. A file never gets one.
     void setDeletesFileUponFailure(bool deletes) { m_deletesFileUponFailure = deletes; }
     bool showNetworkActivity() const { return m_showNetworkActivity; }
     void setShowNetworkActivity(bool show) { m_showNetworkActivity = show; }
@@ -159,6 +159,7 @@ private:
     bool m_deletesFileUponFailure = true;
     bool m_showNetworkActivity = true;
     bool m_accept400Responses = false;
+    std::atomic<qint64> m_sentBytes = 0;
     // Guarded by the monitor.
     HttpRequest m_request;
     Url m_destinationURL;

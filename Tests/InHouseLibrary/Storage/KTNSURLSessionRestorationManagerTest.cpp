@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 
+#include "Platform/Kernel/Containers.h"
 #include "Platform/Kernel/Defaults.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -10,8 +11,8 @@
 namespace {
 using Manager = KTNSURLSessionRestorationManager;
 
-/// Sends the file, and is killed as soon as some of it has gone. Before a PUT it locks the place.
-[[noreturn]] void transferAndDie(HttpRequest request, const QString &identifier, const Url &body) {
+/// Sends or fetches the file, and is killed as soon as some of it has gone. Before a PUT it locks the place.
+[[noreturn]] void transferAndDie(HttpRequest request, const QString &identifier, const Url &file) {
     if (request.method == "PUT") {
         const auto lock = make<KTNSURLDownload>(HttpRequest{.url = request.url,
             .method = "LOCK",
@@ -21,15 +22,20 @@ using Manager = KTNSURLSessionRestorationManager;
         request.headers.set("If", '(' + lock->response().headers.value("Lock-Token") + ')');
     }
     Manager::sessionWillStartWithIdentifier(identifier);
-    const auto transfer = make<KTNSURLDownload>(request, body, identifier, nullptr, nullptr);
+    const bool isDownload = request.method == "GET";
+    const auto transfer =
+        make<KTNSURLDownload>(request, isDownload ? Url() : file, identifier, nullptr, nullptr);
     const Observation died =
         transfer->progress()->observe(KTNSProgressKey, [](const Change &) { ::kill(::getpid(), SIGKILL); });
-    transfer->getSynchronousData();
+    if (isDownload)
+        transfer->startDownloadToDestination(file, KTNSURLDownload::Always, true);
+    else
+        transfer->getSynchronousData();
     ::exit(1);
 }
 
 // The first test of this program: the one that dies is a copy of a process that has no threads yet.
-TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) {
+TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce) {
     WebDavServer server;
     FileManager &files = FileManager::defaultManager();
     const QByteArray sound(20000000, 's');
@@ -48,11 +54,18 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) 
         transferAndDie({.url = remote, .method = "PUT"}, put, copy), testing::KilledBySignal(SIGKILL), "");
     EXPECT_EXIT(transferAndDie({.url = remote, .method = "POST"}, post, postCopy),
         testing::KilledBySignal(SIGKILL), "");
+    const Url fetched = Url::fromFilePath(Containers::documents() + "/fetched", false);
+    const Url source = Url::fromString("http://bob:a%42@" + server.http + "/basic/old");
+    ASSERT_TRUE(files.writeFile(sound, server.folder() + "/basic/old"));
+    const QString get = Manager::sessionIdentifierForClassName(
+        KTNSURLSessionRestorationManagerRelatedClassWebDAV, Manager::Download, fetched, Url(), source, "bob");
+    EXPECT_EXIT(transferAndDie({.url = source}, get, fetched), testing::KilledBySignal(SIGKILL), "");
     EXPECT_FALSE(files.fileExists(server.folder() + "/basic/new memo"));
+    EXPECT_FALSE(files.fileExists(fetched.path()));
 
     // What can't be read doesn't hold up the rest.
     Manager::sessionWillStartWithIdentifier("no identifier");
-    EXPECT_EQ(Manager::sessionIdentifiers().size(), 3);
+    EXPECT_EQ(Manager::sessionIdentifiers().size(), 4);
     for (const QVariant &value : Defaults::standard().dictionary())
         EXPECT_FALSE(QDebug::toString(value).contains("a%42") || QDebug::toString(value).contains("aB"));
     // The password is right only as it stands in the address.
@@ -69,11 +82,13 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesUploadsOfAKilledProgramOnce) 
     MainLoop::shared().runPending();
 
     EXPECT_EQ(ended, 1);
-    ASSERT_EQ(progresses.size(), 2);
+    ASSERT_EQ(progresses.size(), 3);
     EXPECT_TRUE(progresses[put]->isComplete())
         << progresses[put]->error().localizedDescription().toStdString();
     EXPECT_TRUE(progresses[post]->error().is(UrlErrorDomain, UrlError::NetworkConnectionLost));
     EXPECT_TRUE(files.contentsOfFile(server.folder() + "/basic/new memo") == sound);
+    EXPECT_TRUE(progresses[get]->isComplete());
+    EXPECT_TRUE(files.contentsOfFile(fetched.path()) == sound);
     EXPECT_FALSE(files.fileExists(copy.path()));
     EXPECT_FALSE(files.fileExists(postCopy.path()));
     EXPECT_TRUE(Manager::sessionIdentifiers().isEmpty());
