@@ -310,11 +310,12 @@ void KTNSURLDownload::didComplete(const Error &error) {
     logger()->debug("Total bytes sent %lld", m_sentBytes.load());
     if (error) {
         if (logger()->loggingMessagesForLevel(KTNSLogLevel::error)) {
-            const QString host = request.url.host();
             logger()->error("Error connecting to %@ : %@", KT_absoluteStringWithoutCredentials(request.url),
                 error.localizedDescription());
-            logger()->error("Reachability of %@: %@", host,
-                KTNSNetworkReachability::reachabilityWithHostName(host)->currentReachabilityDescription());
+            const QString host = request.url.host();
+            if (const auto reachability = KTNSNetworkReachability::reachabilityWithHostName(host))
+                logger()->error(
+                    "Reachability of %@: %@", host, reachability->currentReachabilityDescription());
         }
         const bool isFirst = !m_progress->isStopped();
         {

@@ -133,6 +133,10 @@ private:
     void open() {
         if (m_ended)
             return;
+        // Others would be guessed to mean something.
+        const QString scheme = m_url.scheme().toLower();
+        if (m_url && scheme != u"http" && scheme != u"https")
+            return end(Error::url(UrlError::UnsupportedURL));
         m_toSend = m_options.request.body.size();
         if (!m_options.bodyFile.isEmpty()) {
             Error error;

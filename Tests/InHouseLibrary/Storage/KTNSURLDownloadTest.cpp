@@ -67,6 +67,20 @@ TEST_F(KTNSURLDownloadTest, EndsAsTheServerAnswers) {
     }
 }
 
+TEST_F(KTNSURLDownloadTest, RefusesOtherAddresses) {
+    const std::pair<QString, qint64> cases[] = {
+        {"", UrlError::BadURL},
+        {"http:///open/file", UrlError::CannotFindHost},
+        {server->http + "/open/file", UrlError::UnsupportedURL},
+        {"file:///etc/passwd", UrlError::UnsupportedURL},
+    };
+    for (const auto &[address, code] : cases) {
+        const auto transfer = make<KTNSURLDownload>(HttpRequest{.url = Url::fromString(address)});
+        EXPECT_EQ(transfer->getSynchronousData(), "");
+        EXPECT_EQ(transfer->error().code(), code) << address.toStdString();
+    }
+}
+
 TEST_F(KTNSURLDownloadTest, AcceptsOnlyTrustedCertificates) {
     const struct {
         QString path;
