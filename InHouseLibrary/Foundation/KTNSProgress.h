@@ -54,7 +54,7 @@ public:
     static Pointer finishedProgressWithError(const Error &error);
 
     float currentProgress() const { return m_currentProgress; }
-    void setCurrentProgress(float progress);
+    virtual void setCurrentProgress(float progress);
     float maxProgress() const { return m_maxProgress; }
     void setMaxProgress(float progress);
     /// 0 to 1; 0 while there is nothing to do.
@@ -106,7 +106,7 @@ public:
     /// Ends it as failed; how far it came stays to be seen when there is an error.
     void setProgressFailedWithError(const Error &error = {});
     /// Ends it as it is. Only the first end counts.
-    void progressFinished();
+    virtual void progressFinished();
     /// Tells the worker and all children; does nothing once stopped.
     void cancel();
 

@@ -54,14 +54,16 @@ void KTNSFileManagerLocal::setBaseURL(const Url &url) {
 
 Url KTNSFileManagerLocal::localURLForURL(const Url &url) const {
     const Url base = baseURL();
-    if (!url || base.path().size() <= 1)
-        return url;
+    return !url || base.path().size() <= 1 ? url : fileBelow(base, url);
+}
+
+Url KTNSFileManagerLocal::fileBelow(const Url &folder, const Url &url) {
     const QStringList components = url.path().split('/', Qt::SkipEmptyParts);
-    if (components.contains(".."))
+    if (!folder || components.contains(".."))
         return {};
     return components.isEmpty()
-               ? base
-               : Url::fromFilePath(base.path() + '/' + components.join('/'), url.hasFolderPath());
+               ? folder
+               : Url::fromFilePath(folder.path() + '/' + components.join('/'), url.hasFolderPath());
 }
 
 void KTNSFileManagerLocal::setProgress(const Progress &progress, const Error &usingError, bool success) {
@@ -72,16 +74,6 @@ void KTNSFileManagerLocal::setProgress(const Progress &progress, const Error &us
     else
         progress->setCurrentProgress(progress->maxProgress());
     progress->progressFinished();
-}
-
-template <typename Answer>
-Answer KTNSFileManagerLocal::finish(
-    const Answer &answer, bool success, const Error &reason, Error *error, const Progress &progress) {
-    setProgress(progress, reason, success);
-    if (success)
-        return answer;
-    fail(error, reason);
-    return Answer();
 }
 
 Url KTNSFileManagerLocal::doCreateDirectory(const Url &url, bool withIntermediateDirectories,

@@ -17,20 +17,7 @@ const QList<std::pair<QString, QString>> &sameProperties() {
 } // namespace
 
 void KTNSMetadataItem::init(const Url &url, const QVariantMap &fileAttributes) {
-    m_values = metadataAttributesForURL(url, fileAttributes);
-}
-
-QVariantMap KTNSMetadataItem::valuesForAttributes(const QStringList &keys) const {
-    QVariantMap result;
-    for (const QString &key : keys) {
-        if (m_values.contains(key))
-            result.insert(key, m_values.value(key));
-    }
-    return result;
-}
-
-QVariant KTNSMetadataItem::valueForKey(const QString &key) const {
-    return m_values.contains(key) ? m_values.value(key) : Object::valueForKey(key);
+    MetadataItem::init(metadataAttributesForURL(url, fileAttributes));
 }
 
 QVariantMap KTNSMetadataItem::metadataAttributesForURL(const Url &url, const QVariantMap &fileAttributes) {

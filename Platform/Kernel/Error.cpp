@@ -60,6 +60,7 @@ constexpr CodeText cocoaTexts[] = {
         "The data couldn’t be read because it isn’t in the correct format."},
     {CocoaError::PropertyListWriteInvalid,
         "The data couldn’t be written because it isn’t in the correct format."},
+    {CocoaError::UbiquityServerNotAvailable, "The cloud isn’t available."},
     {CocoaError::CoderReadCorrupt, "The data couldn’t be read because it isn’t in the correct format."},
     {CocoaError::CoderValueNotFound, "The data couldn’t be read because it is missing."},
 };

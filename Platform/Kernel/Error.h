@@ -13,10 +13,12 @@
 class Error {
 public:
     Error() = default;
-    Error(const QString &domain, qint64 code, const QString &description = {}, const QVariantMap &userInfo = {});
+    Error(const QString &domain, qint64 code, const QString &description = {},
+        const QVariantMap &userInfo = {});
 
-    /// The error for a value of `errno`, in the Cocoa domain where the table knows a code for it, with the POSIX
-    /// error beneath; else the POSIX error itself. `writing` tells apart what a read and a write report.
+    /// The error for a value of `errno`, in the Cocoa domain where the table knows a code for it, with the
+    /// POSIX error beneath; else the POSIX error itself. `writing` tells apart what a read and a write
+    /// report.
     static Error fromErrno(int number, const QString &path = {}, bool writing = false);
     static Error posix(int number);
     static Error cocoa(qint64 code, const QString &path = {});
@@ -83,6 +85,10 @@ enum Code : qint64 {
     UserCancelled = 3072,
     PropertyListReadCorrupt = 3840,
     PropertyListWriteInvalid = 3852,
+    /// What provides the files can't be reached.
+    ServiceInterrupted = 4101,
+    /// Nobody is signed in to the cloud.
+    UbiquityServerNotAvailable = 4355,
     CoderReadCorrupt = 4864,
     CoderValueNotFound = 4865,
 };

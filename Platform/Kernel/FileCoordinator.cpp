@@ -1,5 +1,6 @@
 #include "Platform/Kernel/FileCoordinator.h"
 
+#include "Platform/Kernel/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FilePresenterList.h"
 #include "Platform/Kernel/FileTree.h"
@@ -53,9 +54,29 @@ std::shared_ptr<FileRequest> ask(const FileRequest::Owner &owner, const std::vec
     return request;
 }
 
+bool needsContent(const Place &place) {
+    constexpr unsigned writingWithout =
+        FileCoordinator::WritingForDeleting | FileCoordinator::WritingForMoving |
+        FileCoordinator::WritingForReplacing | FileCoordinator::WritingContentIndependentMetadataOnly;
+    return !(place.options &
+             (place.writes ? writingWithout : FileCoordinator::ReadingImmediatelyAvailableMetadataOnly));
+}
+
+/// Has the cloud bring what it keeps elsewhere of a granted request's files.
+bool fetchContent(const FileRequest &request, Error *error) {
+    const std::shared_ptr<CloudContainer> cloud = CloudContainer::shared();
+    for (size_t index = 0; cloud && index < request.places().size(); ++index) {
+        const Url url = request.url(index);
+        if (needsContent(request.places()[index]) && cloud->isUbiquitous(url) &&
+            !cloud->waitForDownload(url, *request.owner().coordinator, error))
+            return false;
+    }
+    return true;
+}
+
 std::shared_ptr<const FileAccess> begin(const FileRequest::Owner &owner, const Place &place, Error *error) {
     const auto request = ask(owner, {place});
-    if (request->wait(error))
+    if (request->wait(error) && fetchContent(*request, error))
         return std::make_shared<Access>(request);
     request->end();
     return nullptr;
@@ -64,7 +85,7 @@ std::shared_ptr<const FileAccess> begin(const FileRequest::Owner &owner, const P
 bool run(const FileRequest::Owner &owner, const std::vector<Place> &places, Error *error,
     const std::function<void(const Access &)> &accessor) {
     const auto request = ask(owner, places);
-    if (!request->wait(error)) {
+    if (!request->wait(error) || !fetchContent(*request, error)) {
         request->end();
         return false;
     }
@@ -80,9 +101,10 @@ void runLater(const FileRequest::Owner &owner, const Place &place,
     const auto request = ask(owner, {place});
     request->notify([=](const Error &error) {
         queue->async([=] {
-            if (error) {
+            Error reason = error;
+            if (reason || !fetchContent(*request, &reason)) {
                 request->end();
-                accessor({}, error);
+                accessor({}, reason);
                 return;
             }
             const Access access(request);
@@ -161,6 +183,11 @@ void FileCoordinator::itemMoved(const Url &from, const Url &to) {
     FileRequest::itemMoved(oldPath, to);
 }
 
+void FileCoordinator::itemGainedVersion(const Url &item, const Url &version) {
+    FilePresenterList::shared().itemGainedVersion(canonicalPath(item.path()), version);
+}
+
 void FileCoordinator::cancel() {
     FileRequest::cancel(m_cancelled);
+    CloudContainer::wakeWaiting();
 }

@@ -27,6 +27,8 @@ public:
     virtual void presentedItemDidMove(const Url &) {}
     /// Also after changes by other programs.
     virtual void presentedItemDidChange() {}
+    /// Another device has saved the file at the same time. See CloudContainer.
+    virtual void presentedItemDidGainVersion(const Url &) {}
     virtual void accommodatePresentedItemDeletion(const std::function<void(const Error &)> &done) {
         done({});
     }
@@ -39,6 +41,7 @@ public:
     virtual void presentedSubitemDidAppear(const Url &) {}
     virtual void presentedSubitemDidChange(const Url &) {}
     virtual void presentedSubitemDidMove(const Url &, const Url &) {}
+    virtual void presentedSubitemDidGainVersion(const Url &, const Url &) {}
 };
 
 /// An access to a file that lasts as long as this.
@@ -56,6 +59,9 @@ public:
 /// once, and metadata-only reads never wait. The accessor gets the place where the file is when its turn
 /// comes. A writer that waits doesn't hold up new readers: a file may be read for hours, and others want to
 /// read it too.
+///
+/// Reading a file that the cloud keeps elsewhere waits until its content is here, and so does writing that
+/// doesn't just replace, move or delete it. An error on the way ends the call.
 ///
 /// Presenters hear of what others do, never of what coordinators of their own do. Any error that one answers
 /// a coordinator with, ends that call.
@@ -86,7 +92,7 @@ public:
     ~FileCoordinator();
 
     /// Wait for their turn, run the accessor on this thread and answer true; false, with an error, when
-    /// cancelled.
+    /// cancelled or refused.
     bool read(const Url &url, unsigned options, const Accessor &accessor, Error *error = nullptr);
     bool write(const Url &url, unsigned options, const Accessor &accessor, Error *error = nullptr);
     bool readAndWrite(const Url &reading, unsigned readingOptions, const Url &writing,
@@ -107,6 +113,8 @@ public:
 
     /// To be called inside a write that moves the file: those who wait, and presenters, learn the new place.
     void itemMoved(const Url &from, const Url &to);
+    /// Tells presenters of a version that the cloud has found.
+    static void itemGainedVersion(const Url &item, const Url &version);
     /// Ends this coordinator's calls that wait, and all later ones at once. From any thread.
     void cancel();
 

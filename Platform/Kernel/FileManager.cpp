@@ -7,6 +7,8 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 
+#include <QSet>
+#include <QStorageInfo>
 #include <QTextBoundaryFinder>
 #include <QUuid>
 
@@ -322,6 +324,13 @@ QVariantMap FileManager::attributesOfFileSystem(const QString &path, Error *erro
         {FileAttribute::systemSize, static_cast<qint64>(status.f_blocks * status.f_frsize)},
         {FileAttribute::systemFreeSize, static_cast<qint64>(status.f_bavail * status.f_frsize)},
     };
+}
+
+bool FileManager::isOnLocalVolume(const QString &path) const {
+    static const QSet<QByteArray> remote = {"nfs", "nfs4", "cifs", "smb3", "smbfs", "afs", "ceph", "9p",
+        "coda", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.gvfsd-fuse", "fuse.kio-fuse", "fuse.davfs2",
+        "fuse.s3fs", "fuse.curlftpfs", "fuse.glusterfs"};
+    return !remote.contains(QStorageInfo(path).fileSystemType());
 }
 
 bool FileManager::setAttributes(const QVariantMap &attributes, const QString &path, Error *error) {

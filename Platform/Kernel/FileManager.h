@@ -54,6 +54,8 @@ public:
     /// Attributes of the item itself, not of what a link points to. Empty on failure.
     QVariantMap attributesOfItem(const QString &path, Error *error = nullptr) const;
     QVariantMap attributesOfFileSystem(const QString &path, Error *error = nullptr) const;
+    /// False for what is reached through a network.
+    bool isOnLocalVolume(const QString &path) const;
     /// Dates and permissions; other keys are ignored. A link's own dates are set, but what it points to
     /// stays.
     bool setAttributes(const QVariantMap &attributes, const QString &path, Error *error = nullptr);

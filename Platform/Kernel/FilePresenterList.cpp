@@ -215,6 +215,19 @@ void FilePresenterList::itemMoved(const QByteArray &from, const QByteArray &to) 
     });
 }
 
+void FilePresenterList::itemGainedVersion(const QByteArray &path, const Url &version) {
+    const std::lock_guard lock(m_mutex);
+    for (const Entry &entry : m_entries) {
+        if (entry.path == path)
+            tell(entry,
+                [version](FilePresenter &presenter) { presenter.presentedItemDidGainVersion(version); });
+        else if (!entry.path.isEmpty() && isBelow(path, entry.path))
+            tell(entry, [item = urlFor(entry, path), version](FilePresenter &presenter) {
+                presenter.presentedSubitemDidGainVersion(item, version);
+            });
+    }
+}
+
 void FilePresenterList::tell(FileEvent event) {
     const std::lock_guard lock(m_mutex);
     for (const auto &[from, to] : m_knownMoves) {

@@ -19,6 +19,7 @@ public:
     void accessBegins(const FileRequest *request);
     void accessEnds(const FileRequest *request);
     void itemMoved(const QByteArray &from, const QByteArray &to);
+    void itemGainedVersion(const QByteArray &path, const Url &version);
 
 private:
     struct Entry {

@@ -243,12 +243,17 @@ QString TypeRegistry::typeForMimeType(const QString &mimeType) {
     return exact.isNull() ? registry().byMimeType.value(given.section(u';', 0, 0)) : exact;
 }
 
+QStringList TypeRegistry::typeTree(const QString &type) {
+    QStringList tree = {type};
+    for (qsizetype index = 0; index < tree.size(); ++index) {
+        for (const QString &parent : entryOf(tree.at(index)).conformsTo) {
+            if (!tree.contains(parent))
+                tree.append(parent);
+        }
+    }
+    return tree;
+}
+
 bool TypeRegistry::conforms(const QString &type, const QString &general) {
-    if (type.isEmpty() || general.isEmpty())
-        return false;
-    if (type.compare(general, Qt::CaseInsensitive) == 0)
-        return true;
-    const QStringList parents = entryOf(type).conformsTo;
-    return std::any_of(
-        parents.begin(), parents.end(), [&](const QString &parent) { return conforms(parent, general); });
+    return !type.isEmpty() && !general.isEmpty() && typeTree(type).contains(general, Qt::CaseInsensitive);
 }

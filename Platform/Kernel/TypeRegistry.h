@@ -15,6 +15,8 @@ QStringList extensionsForType(const QString &type);
 QString preferredExtension(const QString &type);
 QString preferredMimeType(const QString &type);
 QString typeForMimeType(const QString &mimeType);
+/// The type itself, then all that it is a kind of.
+QStringList typeTree(const QString &type);
 /// Whether `type` is `general` or a kind of it.
 bool conforms(const QString &type, const QString &general);
 } // namespace TypeRegistry
