@@ -1,5 +1,6 @@
 #include "Tests/Support/Sounds.h"
 
+#include "Platform/Audio/AudioFileWriter.h"
 #include "Platform/Audio/AudioSource.h"
 
 #include <QProcess>
@@ -29,6 +30,19 @@ AudioBuffer heardByFfmpeg(const QString &path, AudioFormat format) {
     AudioBuffer sound(format, bytes.size() / qsizetype(sizeof(float)) / format.channels);
     std::memcpy(sound.samples(), bytes.constData(), size_t(sound.frames() * format.channels) * sizeof(float));
     return sound;
+}
+
+void saveSound(const QString &path, const AudioBuffer &sound) {
+    AudioFileSettings settings;
+    settings.type = path.endsWith(QStringLiteral(".wav"))   ? AudioFileSettings::Type::Wav
+                    : path.endsWith(QStringLiteral(".mp3")) ? AudioFileSettings::Type::Mp3
+                                                            : AudioFileSettings::Type::M4a;
+    settings.format = sound.format();
+    settings.isFloat = true;
+    settings.quality = 127;
+    auto writer = AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished);
+    ASSERT_TRUE(writer);
+    EXPECT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
 }
 
 AudioBuffer readAll(AudioSource &source) {

@@ -13,6 +13,9 @@ QByteArray ffmpeg(const QStringList &arguments);
 /// What ffmpeg hears in a file.
 AudioBuffer heardByFfmpeg(const QString &path, AudioFormat format);
 
+/// Writes a sound file of the best quality, in the format of its extension.
+void saveSound(const QString &path, const AudioBuffer &sound);
+
 /// All of a source from where it stands, read in one go.
 AudioBuffer readAll(AudioSource &source);
 

@@ -1,7 +1,10 @@
 // Labels: threads
 #include "Platform/Audio/AudioPlayer.h"
+#include "Platform/Audio/RenderGraph.h"
 #include "Platform/Audio/SimulatedAudioDevices.h"
 #include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
 
 #include <cmath>
 
@@ -185,5 +188,60 @@ TEST_F(AudioPlayerTest, SwapsTheItemWhilePlaying) {
     player->replaceItem(nullptr);
     EXPECT_EQ(player->currentTime(), MediaTime::zero());
     EXPECT_FALSE(player->setRate(1));
+}
+
+/// A second from the middle of each file, one after the other.
+std::unique_ptr<RenderGraph> joined(const QStringList &paths) {
+    RenderTrack track;
+    for (const QString &path : paths)
+        track.segments.append({path, {{1, 2}, {1, 1}}, {track.segments.size(), 1}});
+    return std::make_unique<RenderGraph>(QList<RenderTrack>{track}, AudioFormat{16000, 1});
+}
+
+TEST_F(AudioPlayerTest, PlaysJoinedFiles) {
+    const QTemporaryDir folder;
+    const QStringList paths = {
+        folder.filePath(u"a.m4a"_qs), folder.filePath(u"b.wav"_qs), folder.filePath(u"c.mp3"_qs)};
+    saveSound(paths[0], tone({44100, 1}, 2, 300, 0.01f));
+    saveSound(paths[1], tone({16000, 2}, 2, 500, 0.01f));
+    saveSound(paths[2], tone({24000, 1}, 2, 700, 0.01f));
+    const AudioBuffer whole = readAll(*joined(paths));
+    const auto expectHeard = [&](qint64 from, qint64 frames) {
+        const AudioBuffer heard = devices->takeOutput();
+        ASSERT_GE(heard.frames(), frames);
+        EXPECT_TRUE(std::equal(heard.samples(), heard.samples(frames), whole.samples(from)));
+    };
+
+    player->replaceItem(joined(paths));
+    EXPECT_EQ(player->duration(), MediaTime(3, 1));
+    ASSERT_TRUE(player->setRate(1));
+    advance(1.5);
+    expectHeard(0, 24000);
+    player->seek(MediaTime(1, 2));
+    advance(3);
+    expectHeard(8000, 40000);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_EQ(player->currentTime(), player->duration());
+
+    player->seek(MediaTime::zero());
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.2);
+    ASSERT_TRUE(player->setRate(2));
+    advance(1.4);
+    EXPECT_EQ(player->rate(), 2);
+    advance(0.5);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_NEAR(strength(devices->takeOutput(), 700, 22000, 4000), 0.5, 0.05);
+
+    ASSERT_TRUE(player->setRate(0) && player->setRate(1));
+    player->replaceItem(joined({paths[1], folder.filePath(u"missing"_qs)}));
+    EXPECT_EQ(player->rate(), 1);
+    advance(0.9);
+    expectHeard(16000, 14000);
+    EXPECT_FALSE(player->error());
+    advance(0.3);
+    EXPECT_EQ(player->rate(), 0);
+    EXPECT_TRUE(player->error().isNoSuchFile());
+    EXPECT_NEAR(player->currentTime().seconds(), 1, 0.1);
 }
 } // namespace

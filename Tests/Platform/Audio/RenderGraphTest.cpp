@@ -1,5 +1,4 @@
 #include "Platform/Audio/RenderGraph.h"
-#include "Platform/Audio/AudioFileWriter.h"
 #include "Platform/Audio/SpeedSource.h"
 #include "Tests/Support/Sounds.h"
 
@@ -15,16 +14,7 @@ MediaTime seconds(double value) {
 class RenderGraphTest : public testing::Test {
 protected:
     QString make(const QString &name, const AudioBuffer &sound) {
-        AudioFileSettings settings;
-        settings.type = name.endsWith(u".wav")   ? AudioFileSettings::Type::Wav
-                        : name.endsWith(u".mp3") ? AudioFileSettings::Type::Mp3
-                                                 : AudioFileSettings::Type::M4a;
-        settings.format = sound.format();
-        settings.isFloat = true;
-        settings.quality = 127;
-        auto writer = AudioFileWriter::create(
-            folder.filePath(name), settings, AudioFileWriter::Placement::WhenFinished);
-        EXPECT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
+        saveSound(folder.filePath(name), sound);
         return folder.filePath(name);
     }
     static RenderSegment segment(const QString &path, double from, double length, double at) {
