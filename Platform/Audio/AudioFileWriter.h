@@ -52,8 +52,8 @@ public:
     virtual qint64 length() const = 0;
     /// The frame that the next write starts with.
     virtual qint64 position() const { return length(); }
-    /// What is written next replaces what is there, and goes on behind the end. False where the format can't
-    /// do it: only WAV files can.
+    /// What is written next replaces what is there, and goes on behind the end. False where that can't be
+    /// done, as in a new file of compressed sound.
     virtual bool seek(qint64 frame) { return frame == length(); }
     /// After a failure only finish() may follow.
     virtual bool write(const float *samples, qint64 frames, Error *error = nullptr) = 0;

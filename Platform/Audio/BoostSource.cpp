@@ -35,6 +35,15 @@ float factorOf(float decibels) {
 }
 } // namespace
 
+void RenderBoost::follow(const MediaTime &time) {
+    float decibels = 0;
+    for (const Change &change : m_schedule)
+        if (change.time <= time)
+            decibels = change.decibels;
+    m_decibels = decibels;
+    m_isSetByHand = false;
+}
+
 BoostSource::BoostSource(std::unique_ptr<AudioSource> source, std::shared_ptr<RenderBoost> boost)
     : m_source(std::move(source))
     , m_boost(std::move(boost)) {}
@@ -45,27 +54,23 @@ void BoostSource::seek(qint64 frame) {
     m_source->seek(frame);
     m_level = 0;
     m_gain = -1;
-    // The latest change before this place counts again.
-    const auto &schedule = m_boost->schedule();
-    for (m_next = 0; m_next + 1 < schedule.size() &&
-                     schedule[m_next + 1].time.converted(format().sampleRate).value() <= position();)
-        ++m_next;
-    if (!schedule.isEmpty())
-        m_boost->setGain(0);
+    if (!m_boost->schedule().isEmpty() && !m_boost->isSetByHand())
+        m_boost->follow(MediaTime(position(), format().sampleRate));
 }
 
 qint64 BoostSource::read(float *samples, qint64 frames, Error *error) {
-    const auto &schedule = m_boost->schedule();
     qint64 done = 0;
     while (done < frames) {
+        // Up to the next change, which takes effect at its very frame.
         qint64 count = frames - done;
-        while (m_next < schedule.size()) {
-            const qint64 change = schedule[m_next].time.converted(format().sampleRate).value();
-            if (change > position()) {
-                count = std::min(count, change - position());
+        for (const RenderBoost::Change &change : m_boost->schedule()) {
+            const qint64 frame = change.time.converted(format().sampleRate).value();
+            if (frame == position() && frame > 0)
+                m_boost->follow(change.time);
+            if (frame > position()) {
+                count = std::min(count, frame - position());
                 break;
             }
-            m_boost->setGain(schedule[m_next++].decibels);
         }
         const qint64 read = m_source->read(samples + done * format().channels, count, error);
         if (read < 0)

@@ -18,8 +18,6 @@ private:
 
     const std::unique_ptr<AudioSource> m_source;
     const std::shared_ptr<RenderBoost> m_boost;
-    /// The scheduled change that comes next.
-    qsizetype m_next = 0;
     /// How loud it was just now, and the gain it has: both as factors.
     float m_level = 0;
     float m_gain = -1;

@@ -258,6 +258,10 @@ bool PacketTable::findRealFormat(const DiskFile &file, Error *error) {
             return false;
         if (decoder.decode(packet.get(), samples)) {
             m_format.format = decoder.format();
+            // High-efficiency AAC: what its upper half is made of is told only now and then.
+            if (m_codec->codec_id == AV_CODEC_ID_AAC &&
+                qint64(samples.size()) > 1024 * m_format.format.channels)
+                m_preroll = 32;
             break;
         }
     }

@@ -18,7 +18,7 @@ struct RenderSegment {
 
 /// Makes a track louder: a compressor (threshold -10 dB) with a gain that may change while the track plays.
 ///
-/// Scheduled changes and setGain() override each other as they come. Any thread.
+/// What setGain() sets holds, also after a seek, until playing reaches the next scheduled change. Any thread.
 class RenderBoost {
 public:
     struct Change {
@@ -29,16 +29,26 @@ public:
 
     explicit RenderBoost(float decibels = 0)
         : m_decibels(decibels) {}
+    /// In the order of time.
     explicit RenderBoost(QList<Change> schedule)
-        : m_schedule(std::move(schedule)) {}
+        : m_schedule(std::move(schedule)) {
+        follow(MediaTime::zero());
+    }
 
     const QList<Change> &schedule() const { return m_schedule; }
     float gain() const { return m_decibels; }
-    void setGain(float decibels) { m_decibels = decibels; }
+    void setGain(float decibels) {
+        m_decibels = decibels;
+        m_isSetByHand = true;
+    }
+    /// Takes the gain that is scheduled for a moment.
+    void follow(const MediaTime &time);
+    bool isSetByHand() const { return m_isSetByHand; }
 
 private:
     const QList<Change> m_schedule;
     std::atomic<float> m_decibels = 0;
+    std::atomic<bool> m_isSetByHand = false;
 };
 
 struct RenderTrack {

@@ -144,6 +144,10 @@ TEST_F(RenderGraphTest, BoostsQuietSound) {
     // What is loud already stays below full scale.
     EXPECT_GT(next(), 0.9);
     EXPECT_LE(*std::max_element(sound.samples(), sound.samples(16000)), 1.00001f);
+    // What was set by hand holds until the next change.
+    graph.seek(0);
+    EXPECT_NEAR(next(), 0.5, 0.01);
+    EXPECT_NEAR(next(), 0.05 * std::pow(10, 0.5), 0.002);
     graph.seek(0);
     EXPECT_NEAR(next(), 0.05, 0.001);
 }
