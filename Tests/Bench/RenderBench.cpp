@@ -112,7 +112,9 @@ int main() {
         AudioFileSettings::Type type;
         QStringList options;
     } targets[] = {
-        {"m4a", AudioFileSettings::Type::M4a, {QStringLiteral("-b:a"), QStringLiteral("64k")}},
+        {"m4a", AudioFileSettings::Type::M4a,
+            {QStringLiteral("-b:a"), QStringLiteral("64k"), QStringLiteral("-aac_coder"),
+                QStringLiteral("fast")}},
         {"wav", AudioFileSettings::Type::Wav, {}},
         {"mp3", AudioFileSettings::Type::Mp3, {QStringLiteral("-q:a"), QStringLiteral("4")}},
     };
