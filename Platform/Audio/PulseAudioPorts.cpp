@@ -65,7 +65,10 @@ QList<PulseAudioPort> portsOf(const Info &info, bool isInput) {
         place.port.type = typeOf(info, int(socket.type), socket.available == PA_PORT_AVAILABLE_YES, isInput);
         result << place;
     }
-    if (info.n_ports == 0) {
+    if (result.isEmpty()) {
+        place.socket.clear();
+        place.isActive = true;
+        place.isPlugged = info.n_ports == 0;
         place.port.uid = uid;
         place.port.name = place.deviceName;
         place.port.type = typeOf(info, PA_DEVICE_PORT_TYPE_UNKNOWN, false, isInput);
@@ -85,7 +88,11 @@ QList<PulseAudioPort> portsOf(const pa_sink_info &sink) {
 }
 
 QList<PulseAudioPort> portsOf(const pa_source_info &source) {
-    return portsOf(source, true);
+    QList<PulseAudioPort> result = portsOf(source, true);
+    // What an output plays is no headset's microphone.
+    if (source.monitor_of_sink != PA_INVALID_INDEX)
+        result.first().port.type = AudioPortType::BuiltInMic;
+    return result;
 }
 
 void tellApart(QList<PulseAudioPort> &ports) {

@@ -15,11 +15,13 @@ struct PulseAudioPort {
     QByteArray socket;
     /// Whether the device's sound goes through this socket now.
     bool isActive = true;
+    /// False for a device with nothing in its sockets, as far as it can tell.
+    bool isPlugged = true;
     pa_cvolume volume;
     pa_channel_map channels;
 };
 
-/// Each socket is a port, apart from those that nothing is plugged into.
+/// Each socket that something is plugged into is a port; a device without any is one as a whole.
 QList<PulseAudioPort> portsOf(const pa_sink_info &sink);
 QList<PulseAudioPort> portsOf(const pa_source_info &source);
 

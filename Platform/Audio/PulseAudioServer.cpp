@@ -202,6 +202,9 @@ void PulseAudioServer::takePorts() {
 }
 
 void PulseAudioServer::sort(QList<PulseAudioPort> &ports, const QByteArray &defaultDevice) {
+    // The system falls back on a device without a plug where it has nothing better; it may be mistaken.
+    ports.removeIf(
+        [&](const PulseAudioPort &place) { return !place.isPlugged && place.device != defaultDevice; });
     tellApart(ports);
     for (PulseAudioPort &place : ports) {
         if (const auto activated = m_activated.find(place.device); activated != m_activated.end())

@@ -1,6 +1,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/AudioFileWriter.h"
 #include "Platform/Audio/RenderGraph.h"
+#include "Tests/Bench/Memory.h"
 
 #include <QFile>
 #include <QProcess>
@@ -62,15 +63,6 @@ void makeHour(const QString &path) {
         writer->write(second.data(), format.sampleRate);
     }
     writer->finish();
-}
-
-qint64 memoryInKilobytes() {
-    QFile status(QStringLiteral("/proc/self/status"));
-    status.open(QIODevice::ReadOnly);
-    for (const QByteArray &line : status.readAll().split('\n'))
-        if (line.startsWith("VmRSS:"))
-            return line.mid(6).trimmed().split(' ').first().toLongLong();
-    return 0;
 }
 
 void run(const QStringList &arguments) {

@@ -50,11 +50,13 @@ void PulseServer::start(const QStringList &modules) {
 }
 
 void PulseServer::stop() {
-    if (m_process < 0)
-        return;
-    ::kill(m_process, SIGKILL);
-    ::waitpid(m_process, nullptr, 0);
-    m_process = -1;
+    for (pid_t *process : {&m_process, &m_player}) {
+        if (*process < 0)
+            continue;
+        ::kill(*process, SIGKILL);
+        ::waitpid(*process, nullptr, 0);
+        *process = -1;
+    }
 }
 
 QString PulseServer::control(const QStringList &arguments) const {
@@ -77,4 +79,10 @@ QString PulseServer::control(const QStringList &arguments) const {
 
 QString PulseServer::load(const QString &module) const {
     return control(QStringList{QStringLiteral("load-module")} + module.split(u' '));
+}
+
+void PulseServer::playFromElsewhere() {
+    m_player = spawn({QStringLiteral("pacat"), QStringLiteral("-s"), QString::fromUtf8(address()),
+                         QStringLiteral("/dev/zero")},
+        STDERR_FILENO);
 }

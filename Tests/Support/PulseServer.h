@@ -21,11 +21,13 @@ public:
     /// Answers a number for "unload-module".
     QString load(const QString &module) const;
     void unload(const QString &number) const { control({QStringLiteral("unload-module"), number}); }
+    /// Another program plays silence until the server ends.
+    void playFromElsewhere();
 
 private:
     QString socket() const { return m_folder.filePath(QStringLiteral("native")); }
     pid_t spawn(const QStringList &arguments, int output) const;
 
     QTemporaryDir m_folder;
-    pid_t m_process = -1;
+    pid_t m_process = -1, m_player = -1;
 };

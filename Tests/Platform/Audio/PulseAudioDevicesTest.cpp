@@ -131,7 +131,6 @@ TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
                  << notice.userInfo.value(AudioSession::ShouldResumeKey);
         },
         session);
-    EXPECT_FALSE(session->isOtherAudioPlaying());
     ASSERT_TRUE(player->setRate(1));
     ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
     const QString call =
@@ -194,6 +193,16 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     ASSERT_TRUE(waitUntil([&] { return output() == u"null" && player->rate() == 0; }));
     EXPECT_FALSE(player->error());
     EXPECT_EQ(changes, 2);
+}
+
+TEST_F(PulseAudioDevicesTest, KnowsWhetherAnotherProgramPlays) {
+    server.start();
+    connect();
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
+    EXPECT_FALSE(session->isOtherAudioPlaying());
+    server.playFromElsewhere();
+    EXPECT_TRUE(waitUntil([&] { return session->isOtherAudioPlaying(); }));
 }
 
 TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {

@@ -20,6 +20,8 @@ QList<PulseAudioPort> portsFor(const Properties &properties, const std::vector<S
     using SocketInfo = std::remove_reference_t<decltype(**Info().ports)>;
     Info info{};
     info.name = "device";
+    if constexpr (std::is_same_v<Info, pa_source_info>)
+        info.monitor_of_sink = PA_INVALID_INDEX;
     info.description = description;
     info.sample_spec = {PA_SAMPLE_S16LE, 48000, 2};
     info.proplist = pa_proplist_new();
@@ -87,6 +89,10 @@ TEST(PulseAudioPortsTest, ListsSocketsInUseAndTellsThemApart) {
     EXPECT_EQ(ports.first().port.uid, u"device#Speaker");
     EXPECT_FALSE(ports.first().isActive);
     EXPECT_TRUE(ports.last().isActive);
+    const QList<PulseAudioPort> unplugged = portsFor<pa_sink_info>({}, {sockets.at(1)});
+    ASSERT_EQ(unplugged.size(), 1);
+    EXPECT_EQ(unplugged.first().port.uid, u"device");
+    EXPECT_FALSE(unplugged.first().isPlugged);
 
     ports << portsFor<pa_sink_info>({}, {sockets.back()}, "Dock");
     tellApart(ports);
