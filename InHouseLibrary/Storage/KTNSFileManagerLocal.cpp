@@ -59,7 +59,7 @@ Url KTNSFileManagerLocal::localURLForURL(const Url &url) const {
 
 Url KTNSFileManagerLocal::fileBelow(const Url &folder, const Url &url) {
     const QStringList components = url.path().split('/', Qt::SkipEmptyParts);
-    if (!folder || components.contains(".."))
+    if (!folder || !url || components.contains(".."))
         return {};
     return components.isEmpty()
                ? folder

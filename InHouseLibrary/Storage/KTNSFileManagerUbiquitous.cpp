@@ -308,6 +308,8 @@ std::optional<KTNSFileManagerUbiquitous::Items> KTNSFileManagerUbiquitous::items
     }
     if (progress)
         progress->setProgressProcessorBlock([ended](const Progress &) { ended->signal(); });
+    if (progress && progress->isCanceled())
+        ended->signal();
     MainLoop &loop = MainLoop::shared();
     if (!loop.isMainThread())
         ended->wait();

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Kernel/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/FileCoordinator.h"
 #include "Platform/Kernel/Identity.h"
 
 #include <QCryptographicHash>
@@ -73,7 +74,12 @@ QString KTNSURLSessionRestorationManager::temporaryBodyNameForSessionIdentifier(
 
 Url KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(const Url &url) {
     const Url copy = temporaryURLForItemAtURL(url);
-    return FileManager::defaultManager().copyItem(url.path(), copy.path()) ? copy : Url();
+    // The cloud may have to bring the file first.
+    bool isCopied = false;
+    FileCoordinator().read(url, 0, [&](const Url &place) {
+        isCopied = FileManager::defaultManager().copyItem(place.path(), copy.path());
+    });
+    return isCopied ? copy : Url();
 }
 
 void KTNSURLSessionRestorationManager::removeAllTemporaryItemsSince(const std::optional<Date> &date) {

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Foundation/NSDictionary.h"
 #include "InHouseLibrary/Foundation/NSURL.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerSecurityScopedURL.h"
+#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/MetadataItem.h"
 #include "Platform/Kernel/PlatformProgress.h"
@@ -84,6 +85,7 @@ TEST_F(KTNSFileManagerUbiquitousTest, KnowsFilesThatAreElsewhere) {
         EXPECT_FALSE(manager->createFileAtURL(item, Url::fromFilePath("/etc/hostname")));
     }
     EXPECT_FALSE(cloud->asked.wait(0)) << "none of this needs the content";
+    EXPECT_FALSE(store->ubiquitousURLForURL({}));
     cloud->signIn({});
     EXPECT_FALSE(whole->ubiquitousURLForURL(at("Documents")));
 }
@@ -127,6 +129,10 @@ TEST_F(KTNSFileManagerUbiquitousTest, TakesContentAlong) {
     cloud->save("folder/inner/memo", "text");
     EXPECT_TRUE(store->copyItemAtURL(at("folder"), at("copy"), &error));
     EXPECT_EQ(files.contentsOfFile(documents + "/copy/inner/memo"), "text");
+
+    const Url uploaded =
+        KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(cloud->save("sent", "text"));
+    EXPECT_EQ(files.contentsOfFile(uploaded.path()), "text");
 
     // Within the cloud, a move needs none.
     cloud->isFast = false;
