@@ -57,8 +57,8 @@ quint32 MP4File::firstAudioOrVideoTrack() const {
 
 quint32 MP4File::firstSubtitleTrack() const {
     for (const Box *track : tracksOf(m_document.movie())) {
-        if (trackTypeOf(*track) == fourCharCode("sbtl"))
-            return trackIDOf(*track);
+        if (quint32 trackID = trackIDOf(*track); trackID && trackTypeOf(*track) == fourCharCode("sbtl"))
+            return trackID;
     }
     return 0;
 }

@@ -237,6 +237,8 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
     if (old.size() == 1 && old.first().size == payload.size() &&
         m_file.readAt(old.first().payloadOffset(), payload.size()) == payload)
         return true;
+    if (m_dataOffset < 0)
+        return failWithStatus(error, UnsupportedTypeStatus);
     m_isChanged = true;
     if (!correctDataSize(error))
         return false;
@@ -266,6 +268,14 @@ bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &pay
 }
 
 bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
+    // Bytes that are no chunk would end the list before the new one.
+    const qint64 listed = m_chunks.last().end();
+    if (m_end - listed >= 8) {
+        if (!m_file.writeAt(listed, chunkHeader(Junk, m_end - listed - 8), error))
+            return false;
+    } else if (m_end > listed) {
+        m_end = listed;
+    }
     const qint64 offset = m_end + (m_end & 1);
     const QByteArray content = chunkHeader(identifier, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)

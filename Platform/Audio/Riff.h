@@ -30,8 +30,8 @@ struct RiffFormat {
 /// Chunks are changed in place: samples never move, and after a crash at any moment a chunk has either its
 /// old or its new content. One thread at a time.
 ///
-/// Errors: a file that is no WAV file gives 'typ?' and a missing chunk 'chk?', both in OSStatusErrorDomain;
-/// what the file system refuses keeps its own error.
+/// Errors: a file that is no WAV file, or has no audio to put chunks beside, gives 'typ?' and a missing chunk
+/// 'chk?', both in OSStatusErrorDomain; what the file system refuses keeps its own error.
 class RiffFile {
 public:
     enum class Access { Read, ReadWrite };

@@ -118,6 +118,20 @@ TEST_F(RiffFileTest, FindsOutUnfinishedRecordings) {
     }
 }
 
+TEST_F(RiffFileTest, AddsChunksBehindStrayBytes) {
+    for (int stray = 0; stray < 20; ++stray) {
+        write(wave(Format + chunk("data", Audio) + QByteArray(stray, '\1')));
+        set(Title, "title");
+        EXPECT_EQ(read(Title), "title") << stray;
+        EXPECT_EQ(audio(), Audio);
+    }
+    // Where the audio isn't found, nothing is called saved.
+    write(wave(Format + QByteArray(20, '\1')));
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+    EXPECT_FALSE(riff.setChunk(Title, "title"));
+}
+
 TEST_F(RiffFileTest, KeepsMarkers) {
     write(wave(Format + chunk("data", Audio) + chunk("LIST", "INFO" + chunk("INAM", "Title "))));
     const QList<RiffMarker> markers = {{42, 800, QStringLiteral("Ärger")}, {7, 100, {}},
