@@ -15,6 +15,11 @@ struct AudioSetup {
     /// One of AudioMode.
     QString mode;
     bool active = false;
+    /// The identifier of a port; empty leaves the choice to the system.
+    QString preferredInput = {};
+    /// 0 takes all that the input has.
+    int inputChannels = 0;
+    bool overridesToSpeaker = false;
 
     bool operator==(const AudioSetup &) const = default;
 };

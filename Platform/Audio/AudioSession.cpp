@@ -74,7 +74,7 @@ void AudioSession::setShared(const std::shared_ptr<AudioSession> &session) {
 
 AudioSession::AudioSession(std::shared_ptr<AudioDevices> devices)
     : m_devices(std::move(devices))
-    , m_setup{AudioCategory::SoloAmbient, 0, AudioMode::Default, false} {
+    , m_setup{.category = AudioCategory::SoloAmbient, .mode = AudioMode::Default} {
     m_inputs = ports(Direction::Input);
     m_outputs = ports(Direction::Output);
     m_route = currentRoute();
@@ -105,11 +105,8 @@ bool AudioSession::setCategory(const QString &category, unsigned options, Error 
     AudioSetup setup = m_setup;
     setup.category = category;
     setup.options = options;
-    if (!apply(setup, error))
-        return false;
-    m_overridesToSpeaker = false;
-    noteRoute(RouteChangeReason::CategoryChange);
-    return true;
+    setup.overridesToSpeaker = false;
+    return noteIf(apply(setup, error), RouteChangeReason::CategoryChange);
 }
 
 QString AudioSession::mode() const {
@@ -164,17 +161,19 @@ AudioRoute AudioSession::currentRoute() const {
     AudioRoute route;
     if (records(m_setup.category)) {
         const QList<AudioPort> inputs = availableInputs();
-        if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, m_preferredInput))
+        if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, m_setup.preferredInput))
             route.inputs = {*preferred};
         else
             route.inputs = inputs.first(std::min<qsizetype>(1, inputs.size()));
     }
     if (m_setup.category != AudioCategory::Record) {
         QList<AudioPort> outputs = ports(Direction::Output);
-        outputs.removeIf([&](const AudioPort &port) { return !allows(m_setup, port); });
+        // Whoever has nothing else still wants to hear something.
+        std::stable_partition(
+            outputs.begin(), outputs.end(), [&](const AudioPort &port) { return allows(m_setup, port); });
         const AudioPort *speaker = portOf(outputs, &AudioPort::type, AudioPortType::BuiltInSpeaker);
         const bool toSpeaker =
-            m_overridesToSpeaker ||
+            m_setup.overridesToSpeaker ||
             (m_setup.options & AudioCategoryOption::DefaultToSpeaker && !outputs.isEmpty() &&
                 outputs.first().type == AudioPortType::BuiltInReceiver);
         if (speaker && toSpeaker)
@@ -189,14 +188,14 @@ bool AudioSession::setPreferredInput(const QString &portUid, Error *error) {
     const std::lock_guard lock(monitor());
     if (!portUid.isEmpty() && !portOf(availableInputs(), &AudioPort::uid, portUid))
         return fail(error, noSuchPort());
-    m_preferredInput = portUid;
-    noteRoute(RouteChangeReason::Override);
-    return true;
+    AudioSetup setup = m_setup;
+    setup.preferredInput = portUid;
+    return noteIf(apply(setup, error), RouteChangeReason::Override);
 }
 
 QString AudioSession::preferredInput() const {
     const std::lock_guard lock(monitor());
-    return m_preferredInput;
+    return m_setup.preferredInput;
 }
 
 QList<AudioDataSource> AudioSession::inputDataSources() const {
@@ -268,15 +267,15 @@ bool AudioSession::overrideOutputToSpeaker(bool toSpeaker, Error *error) {
     const std::lock_guard lock(monitor());
     if (toSpeaker && m_setup.category != AudioCategory::PlayAndRecord)
         return fail(error, Error::posix(EINVAL));
-    m_overridesToSpeaker = toSpeaker;
-    noteRoute(RouteChangeReason::Override);
-    return true;
+    AudioSetup setup = m_setup;
+    setup.overridesToSpeaker = toSpeaker;
+    return noteIf(apply(setup, error), RouteChangeReason::Override);
 }
 
 int AudioSession::inputNumberOfChannels() const {
     const std::lock_guard lock(monitor());
     const int most = maximumInputNumberOfChannels();
-    return m_preferredChannels ? std::min(m_preferredChannels, most) : most;
+    return m_setup.inputChannels ? std::min(m_setup.inputChannels, most) : most;
 }
 
 int AudioSession::maximumInputNumberOfChannels() const {
@@ -294,7 +293,10 @@ bool AudioSession::setPreferredInputNumberOfChannels(int channels, Error *error)
     if (channels < 1 || channels > maximumInputNumberOfChannels())
         return fail(error, Error::posix(EINVAL));
     const int before = inputNumberOfChannels();
-    m_preferredChannels = channels;
+    AudioSetup setup = m_setup;
+    setup.inputChannels = channels;
+    if (!apply(setup, error))
+        return false;
     if (inputNumberOfChannels() != before)
         post(RouteChangeNotification, {{RouteChangeReasonKey, int(RouteChangeReason::ConfigurationChange)}});
     return true;

@@ -89,7 +89,8 @@ public:
     /// Bluetooth ports are left out where the options don't allow them.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
-    /// Without inputs while the category doesn't record, without outputs while it only records.
+    /// Without inputs while the category doesn't record, without outputs while it only records. An output that
+    /// the options don't allow is used where there is no other.
     AudioRoute currentRoute() const;
     /// An empty text leaves the choice to the system. A port that is unplugged is preferred again when it
     /// comes back.
@@ -151,10 +152,7 @@ private:
 
     const std::shared_ptr<AudioDevices> m_devices;
     AudioSetup m_setup;
-    QString m_preferredInput;
-    int m_preferredChannels = 0;
     StereoOrientation m_inputOrientation = StereoOrientation::None;
-    bool m_overridesToSpeaker = false;
     /// As last told.
     AudioRoute m_route;
     QList<AudioPort> m_availableInputs;

@@ -151,6 +151,10 @@ AudioBuffer SimulatedAudioDevices::takeOutput() {
 }
 
 void SimulatedAudioDevices::interrupt() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_setup.active = false;
+    }
     if (m_listener)
         m_listener->interruptionDidBegin();
 }
@@ -164,6 +168,7 @@ void SimulatedAudioDevices::loseServices() {
     {
         const std::lock_guard lock(m_mutex);
         m_hasServices = false;
+        m_setup.active = false;
         failStreamsOf({}, Error::posix(ECONNRESET));
     }
     if (m_listener)
@@ -243,8 +248,18 @@ bool SimulatedAudioDevices::isRefused(Operation operation, Error *error) {
 
 bool SimulatedAudioDevices::apply(const AudioSetup &setup, Error *error) {
     const std::lock_guard lock(m_mutex);
-    if (isRefused(Operation::Apply, error))
-        return false;
+    const std::pair<Operation, bool> changes[] = {
+        {Operation::SetCategory, setup.category != m_setup.category || setup.options != m_setup.options},
+        {Operation::SetMode, setup.mode != m_setup.mode},
+        {Operation::SetActive, setup.active != m_setup.active},
+        {Operation::PreferInput, setup.preferredInput != m_setup.preferredInput},
+        {Operation::PreferInputChannels, setup.inputChannels != m_setup.inputChannels},
+        {Operation::OverrideOutput, setup.overridesToSpeaker != m_setup.overridesToSpeaker},
+    };
+    for (const auto &[operation, isChanged] : changes) {
+        if (isChanged && isRefused(operation, error))
+            return false;
+    }
     m_setup = setup;
     return true;
 }

@@ -19,7 +19,12 @@ public:
     using Generator = std::function<void(float *samples, qint64 frames, qint64 position, AudioFormat format)>;
     /// What a test may let fail.
     enum class Operation {
-        Apply,
+        SetCategory,
+        SetMode,
+        SetActive,
+        PreferInput,
+        PreferInputChannels,
+        OverrideOutput,
         SelectDataSource,
         PreferDataSource,
         PreferPolarPattern,
@@ -43,7 +48,7 @@ public:
     void endInterruption(bool shouldResume);
     void loseServices();
     void resetServices();
-    /// The calls fail until an empty Error is given, or only the next few.
+    /// Calls that would change something fail until an empty Error is given, or only the next few.
     void refuse(Operation operation, const Error &error, int times = std::numeric_limits<int>::max());
     void failStreams(const Error &error);
     /// Undetermined becomes `answer` when it's asked for.

@@ -69,6 +69,12 @@ TEST_F(AudioSessionTest, UsesBluetoothOnlyWhereAllowed) {
     EXPECT_EQ(input(), u"bluetooth"_qs);
     EXPECT_EQ(session->sampleRate(), 16000);
     EXPECT_TRUE(session->currentRoute().outputs.isEmpty());
+
+    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothA2DP, .uid = u"headphones"_qs});
+    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_qs);
+    devices->unplug(u"speaker"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
 }
 
 TEST_F(AudioSessionTest, PlaysToTheSpeakerWhenOverridden) {
@@ -84,14 +90,28 @@ TEST_F(AudioSessionTest, PlaysToTheSpeakerWhenOverridden) {
 
 TEST_F(AudioSessionTest, KeepsItsStateWhenRefused) {
     const Error refusal = Error::posix(EBUSY);
-    devices->refuse(Operation::Apply, refusal);
-    Error error;
-    EXPECT_FALSE(session->setCategory(AudioCategory::Record, 0, &error));
-    EXPECT_EQ(error, refusal);
-    EXPECT_EQ(session->category(), AudioCategory::SoloAmbient);
-    EXPECT_FALSE(session->setActive(true));
+    ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+    const AudioSetup setup = devices->setup();
+    const std::pair<Operation, std::function<bool(Error *)>> calls[] = {
+        {Operation::SetCategory,
+            [&](Error *error) { return session->setCategory(AudioCategory::Record, 0, error); }},
+        {Operation::SetMode, [&](Error *error) { return session->setMode(AudioMode::Measurement, error); }},
+        {Operation::SetActive, [&](Error *error) { return session->setActive(true, error); }},
+        {Operation::PreferInput, [&](Error *error) { return session->setPreferredInput(u"mic"_qs, error); }},
+        {Operation::PreferInputChannels,
+            [&](Error *error) { return session->setPreferredInputNumberOfChannels(1, error); }},
+        {Operation::OverrideOutput,
+            [&](Error *error) { return session->overrideOutputToSpeaker(true, error); }},
+    };
+    for (const auto &[operation, call] : calls) {
+        devices->refuse(operation, refusal, 1);
+        Error error;
+        EXPECT_FALSE(call(&error));
+        EXPECT_EQ(error, refusal);
+        EXPECT_EQ(devices->setup(), setup);
+    }
+    EXPECT_EQ(session->category(), AudioCategory::PlayAndRecord);
     EXPECT_FALSE(session->isActive());
-    devices->refuse(Operation::Apply, {});
     EXPECT_TRUE(session->setActive(true));
     EXPECT_TRUE(devices->setup().active);
     EXPECT_FALSE(session->setCategory(u"Nonsense"_qs));
