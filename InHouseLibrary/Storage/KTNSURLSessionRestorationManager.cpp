@@ -74,12 +74,16 @@ QString KTNSURLSessionRestorationManager::temporaryBodyNameForSessionIdentifier(
 
 Url KTNSURLSessionRestorationManager::temporaryCopyOfItemAtURL(const Url &url) {
     const Url copy = temporaryURLForItemAtURL(url);
+    FileManager &files = FileManager::defaultManager();
     // The cloud may have to bring the file first.
     bool isCopied = false;
-    FileCoordinator().read(url, 0, [&](const Url &place) {
-        isCopied = FileManager::defaultManager().copyItem(place.path(), copy.path());
-    });
-    return isCopied ? copy : Url();
+    FileCoordinator().read(
+        url, 0, [&](const Url &place) { isCopied = files.copyItem(place.path(), copy.path()); });
+    if (!isCopied)
+        return {};
+    // With the old file's date it would pass for one that an earlier run has left.
+    files.setAttributes({{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, copy.path());
+    return copy;
 }
 
 void KTNSURLSessionRestorationManager::removeAllTemporaryItemsSince(const std::optional<Date> &date) {

@@ -17,6 +17,8 @@ struct Sessions {
     std::recursive_mutex mutex;
     QStringList identifiers =
         Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toStringList();
+    /// Left by the last run, and not begun again in this one.
+    QStringList interrupted = identifiers;
     QHash<QString, Manager::Pointer> managers;
     std::function<Manager::Pointer()> factory = [] { return std::make_shared<Manager>(); };
     Manager::TaskStartingHandler taskStartingHandler;
@@ -88,6 +90,7 @@ QString Manager::sessionIdentifierForClassName(const QString &className, quint64
 
 void Manager::sessionWillStartWithIdentifier(const QString &identifier) {
     const std::lock_guard lock(sessions().mutex);
+    sessions().interrupted.removeAll(identifier);
     if (identifier.isNull() || sessions().identifiers.contains(identifier))
         return;
     sessions().identifiers << identifier;
@@ -119,7 +122,7 @@ void Manager::restoreSessionsWithCompletionHandler(const Handler &handler) {
     {
         const std::lock_guard lock(sessions().mutex);
         if (!std::exchange(sessions().restored, true))
-            identifiers = sessions().identifiers;
+            identifiers = sessions().interrupted;
         else
             return handler ? handler() : void();
     }

@@ -3,6 +3,7 @@
 
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QTemporaryDir>
@@ -172,6 +173,14 @@ TEST_F(KTNSURLDownloadTest, KeepsTheOldFileWhenTheNewOneFails) {
     const auto skipped = make<KTNSURLDownload>(request("/none"));
     skipped->startDownloadToDestination(old, KTNSURLDownload::KeepExisting, true);
     EXPECT_TRUE(skipped->progress()->isComplete());
+
+    for (int failing = 1; failing <= 3; ++failing) {
+        const auto unwritten = make<KTNSURLDownload>(request("/open/file"));
+        const FailingFileWrites disk(failing);
+        unwritten->startDownloadToDestination(old, KTNSURLDownload::Always, true);
+        EXPECT_EQ(unwritten->error().code(), CocoaError::FileWriteOutOfSpace) << failing;
+        EXPECT_EQ(contents(old), "old");
+    }
 
     const auto nowhere = make<KTNSURLDownload>(request("/open/file"));
     nowhere->startDownloadToDestination(file("no/such/folder"), KTNSURLDownload::Always, true);

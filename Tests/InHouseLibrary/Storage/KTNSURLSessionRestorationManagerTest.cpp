@@ -64,8 +64,13 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_FALSE(files.fileExists(fetched.path()));
 
     // What can't be read doesn't hold up the rest.
-    Manager::sessionWillStartWithIdentifier("no identifier");
-    EXPECT_EQ(Manager::sessionIdentifiers().size(), 4);
+    QVariantList recorded =
+        Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toList();
+    EXPECT_EQ(recorded.size(), 3);
+    Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey, recorded << "no identifier");
+    // Nor does it touch what this run has begun.
+    const QString running = identifierFor(original);
+    Manager::sessionWillStartWithIdentifier(running);
     for (const QVariant &value : Defaults::standard().dictionary())
         EXPECT_FALSE(QDebug::toString(value).contains("a%42") || QDebug::toString(value).contains("aB"));
     // The password is right only as it stands in the address.
@@ -91,8 +96,21 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_TRUE(files.contentsOfFile(fetched.path()) == sound);
     EXPECT_FALSE(files.fileExists(copy.path()));
     EXPECT_FALSE(files.fileExists(postCopy.path()));
-    EXPECT_TRUE(Manager::sessionIdentifiers().isEmpty());
+    EXPECT_EQ(Manager::sessionIdentifiers(), QStringList(running));
+    Manager::sessionDidStopWithIdentifier(running);
     EXPECT_TRUE(Defaults::standard().map("KTNSURLDownloadJournal").isEmpty());
+}
+
+TEST(KTNSURLSessionRestorationManagerTest, MakesCopiesThatOutliveTheCleaning) {
+    FileManager &files = FileManager::defaultManager();
+    const Date start = Date::now();
+    const Url memo = Url::fromFilePath(Containers::documents() + "/old memo", false);
+    ASSERT_TRUE(files.writeFile("sound", memo.path()));
+    files.setAttributes({{FileAttribute::modificationDate, QVariant::fromValue(Date{1000})}}, memo.path());
+    const Url copy = Manager::temporaryCopyOfItemAtURL(memo);
+    EXPECT_EQ(files.contentsOfFile(copy.path()), "sound");
+    EXPECT_GE(
+        files.attributesOfItem(copy.path()).value(FileAttribute::modificationDate).value<Date>(), start);
 }
 
 TEST(KTNSURLSessionRestorationManagerTest, ReadsItsIdentifiers) {
