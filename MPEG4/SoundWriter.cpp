@@ -235,6 +235,8 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
             .duration = static_cast<quint32>(packet.frames)};
     }
     Box &movie = document.movie();
+    // So that the length is exact.
+    setMovieTimescale(movie, static_cast<quint32>(m_format.sampleRate));
     setTrackSamples(movie, *track, samples);
 
     m_storedLength = isEnd ? m_length : std::max(m_storedLength, end * packetFrames - m_priming);
@@ -242,9 +244,7 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
     if (edits.empty() && count == 0)
         edits.push_back({.mediaStart = m_priming});
     if (!edits.empty()) {
-        // Rounded up: the last packet ends where the sound does.
-        quint64 rate = static_cast<quint64>(m_format.sampleRate);
-        quint64 shown = (static_cast<quint64>(m_storedLength) * movieTimescale(movie) + rate - 1) / rate;
+        auto shown = static_cast<quint64>(m_storedLength);
         edits.back().duration = shown;
         setEdits(*track, edits);
         setTrackDuration(*track, shown);

@@ -66,6 +66,25 @@ void setMovieDuration(Box &movie, quint64 duration) {
     setDuration(movie.find("mvhd"), 4, duration);
 }
 
+void setMovieTimescale(Box &movie, quint32 timescale) {
+    quint32 old = movieTimescale(movie);
+    if (old == timescale || old == 0)
+        return;
+    auto converted = [&](quint64 duration) {
+        return static_cast<quint64>(static_cast<long double>(duration) * timescale / old + 0.5L);
+    };
+    setMovieDuration(movie, converted(movieDuration(movie)));
+    Box &header = *movie.find("mvhd");
+    header.setU32At(header.version() == 1 ? 20 : 12, timescale);
+    for (Box *track : tracksOf(movie)) {
+        setTrackDuration(*track, converted(trackDuration(*track)));
+        auto edits = editsOf(*track);
+        for (Mpeg4Edit &edit : edits)
+            edit.duration = converted(edit.duration);
+        setEdits(*track, edits);
+    }
+}
+
 std::vector<Box *> tracksOf(Box &movie) {
     std::vector<Box *> tracks;
     for (Box &child : movie.children) {

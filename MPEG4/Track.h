@@ -13,6 +13,8 @@
 QByteArray unityMatrix();
 
 quint32 movieTimescale(const Box &movie);
+/// Converts the durations that count in it.
+void setMovieTimescale(Box &movie, quint32 timescale);
 quint64 movieDuration(const Box &movie);
 void setMovieDuration(Box &movie, quint64 duration);
 

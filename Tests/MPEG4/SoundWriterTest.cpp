@@ -98,7 +98,7 @@ TEST_F(SoundWriterTest, ReplacesAndAppendsWithoutTouchingTheRest) {
         auto writer = open();
         ASSERT_TRUE(writer);
         ASSERT_EQ(writer->position(), expected.frames());
-        put(*writer, ticking(format, 2, 700));
+        put(*writer, ticking(format, 2.0007, 700));
         qint64 place = 4 * format.sampleRate + 77;
         ASSERT_TRUE(writer->seek(place));
         put(*writer, ticking(format, 2, 500));
