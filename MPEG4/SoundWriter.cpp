@@ -4,6 +4,7 @@
 #include "MPEG4/Track.h"
 #include "Platform/Audio/AacBitRates.h"
 #include "Platform/Audio/AacDecoder.h"
+#include "Platform/Kernel/MainLoop.h"
 
 #include <algorithm>
 #include <limits>
@@ -100,10 +101,13 @@ bool Mpeg4SoundWriter::write(const float *samples, qint64 frames, Error *error) 
         dropLeadIn(&m_failure)) {
         m_position += frames;
         m_length = std::max(m_length, m_position);
-        // The list of packets is written each time, which takes longer in a long file.
-        qint64 waiting = m_latestJoint ? 0 : m_packets.size() * packetFrames;
-        if (waiting > m_format.sampleRate + m_length / 1024)
+        double waiting = double(m_packets.size() * packetFrames) / m_format.sampleRate;
+        if (!m_latestJoint && waiting > m_pause) {
+            double start = MainLoop::shared().uptime();
             store(false, &m_failure);
+            // Less often where it takes long: on a slow disk, or in a long file.
+            m_pause = std::max(1.0, (MainLoop::shared().uptime() - start) * 20);
+        }
     }
     return !m_failure || fail(error, m_failure);
 }

@@ -56,4 +56,6 @@ private:
     qint64 m_next = 0;
     /// The last packet that may be the first new one, until it's decided.
     std::optional<qint64> m_latestJoint;
+    /// Seconds of sound that wait in memory before they are stored.
+    double m_pause = 1;
 };

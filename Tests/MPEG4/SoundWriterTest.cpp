@@ -1,5 +1,6 @@
 #include "MPEG4/SoundWriter.h"
 #include "MPEG4/MP4File.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -33,6 +34,8 @@ double worst(const AudioBuffer &heard, const AudioBuffer &expected) {
 
 class SoundWriterTest : public testing::Test {
 protected:
+    // Or a slow disk would change when sound is stored.
+    SoundWriterTest() { MainLoop::shared().useManualClock(); }
     void make(AudioFormat format, double seconds, bool byFfmpeg = false) {
         expected = ticking(format, seconds, 300);
         AudioFileSettings settings;
