@@ -130,7 +130,8 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
                                   manager.createSymbolicLink(path, QString::fromUtf8(target), &error)))
             result = Failed;
     } else {
-        if (QFileInfo(path).canonicalFilePath() == QFileInfo(archivePath()).canonicalFilePath())
+        if (manager.fileExists(path) &&
+            QFileInfo(path).canonicalFilePath() == QFileInfo(archivePath()).canonicalFilePath())
             return failed(format("Entry would replace its archive: %@", path));
         DiskFile file;
         if (!ql_createFolderOfPath(path, &error) || !file.open(path, DiskFile::Mode::Creating, &error))

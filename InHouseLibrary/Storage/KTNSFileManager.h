@@ -161,8 +161,6 @@ public:
     QString tempPathForURL(const Url &url) const {
         return pathForTemporaryDirectory() + '/' + uniqueFileNameForURL(url);
     }
-    /// The same for a copy that nobody else uses: another name with each call.
-    QString newTempPathForURL(const Url &url) const;
     /// Every name that we write goes through this.
     static QString sanitizeFileName(const QString &name);
     /// The last components without their extensions.

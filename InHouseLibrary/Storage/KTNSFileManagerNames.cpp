@@ -5,8 +5,6 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/TypeRegistry.h"
 
-#include <QUuid>
-
 #include <algorithm>
 
 namespace {
@@ -111,13 +109,6 @@ QString KTNSFileManager::uniqueFileNameForURL(const Url &url) const {
             return name;
     }
     return digest;
-}
-
-QString KTNSFileManager::newTempPathForURL(const Url &url) const {
-    const QString name = uniqueFileNameForURL(url);
-    const QString unique = '_' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
-    return pathForTemporaryDirectory() + '/' +
-           fittingFileName(Paths::deletingPathExtension(name), unique, Paths::pathExtension(name));
 }
 
 QString KTNSFileManager::sanitizeFileName(const QString &name) {

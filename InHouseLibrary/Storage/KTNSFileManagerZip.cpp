@@ -8,9 +8,9 @@
 #include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/Format.h"
 
-namespace {
-constexpr qint64 ownerReads = 0400;
+#include <cstdio>
 
+namespace {
 FileManager &files() {
     return FileManager::defaultManager();
 }
@@ -46,7 +46,8 @@ Answer finish(
 } // namespace
 
 void KTNSFileManagerZip::init(const Url &archiveURL) {
-    m_archive = ZipArchive::archiveWithArchivePath(archiveURL.path(), passwordOf(archiveURL));
+    m_archivePath = archiveURL.path();
+    m_archive = ZipArchive::archiveWithArchivePath(m_archivePath, passwordOf(archiveURL));
     if (!m_archive)
         return;
     // Some programs mark a folder by its name alone. No other thread knows the entries yet.
@@ -56,6 +57,11 @@ void KTNSFileManagerZip::init(const Url &archiveURL) {
             entry->uncompressedSize() == 0)
             entry->setExternalFileAttributes(directoryAttributes);
     }
+}
+
+KTNSFileManagerZip::~KTNSFileManagerZip() {
+    if (!m_temporaryFolder.isNull())
+        files().removeItem(m_temporaryFolder);
 }
 
 std::optional<int> KTNSFileManagerZip::firstEncryptionType() const {
@@ -97,9 +103,19 @@ std::unique_lock<std::recursive_mutex> KTNSFileManagerZip::lockArchive() const {
     return m_archive ? std::unique_lock(m_archive->monitor()) : std::unique_lock<std::recursive_mutex>();
 }
 
+QString KTNSFileManagerZip::newTemporaryPath(Error *error) {
+    const std::lock_guard lock(monitor());
+    if (m_temporaryFolder.isNull())
+        m_temporaryFolder = files().createTemporaryFolder(pathForTemporaryDirectory(), error);
+    return m_temporaryFolder.isNull() ? QString()
+                                      : m_temporaryFolder + '/' + QString::number(++m_temporaryCount);
+}
+
 Error KTNSFileManagerZip::run(const Progress &progress, const Work &work) {
+    if (!m_archive)
+        return unreadable();
     int code = ZipArchive::Cancelled;
-    if (m_archive && !progress->isCanceled()) {
+    if (!progress->isCanceled()) {
         const auto lock = lockArchive();
         try {
             code = work([&](quint64 done, quint64 total, bool finished, bool &stop, const Error &error) {
@@ -144,9 +160,9 @@ Url KTNSFileManagerZip::doCreateDirectory(const Url &url, bool withIntermediateD
         return finish(url, isThere ? Error() : Error::cocoa(CocoaError::FileWriteFileExists, url.path()),
             error, progress);
     }
-    const QString folder = newTempPathForURL(url);
     Error reason;
-    if (!files().createFolder(folder, true, {}, &reason))
+    const QString folder = newTemporaryPath(&reason);
+    if (folder.isNull() || !files().createFolder(folder, false, {}, &reason))
         return finish(Url(), reason, error, progress);
     const Url created =
         urlForCreatingFileOrDirectoryAtURL(url, Url::fromFilePath(folder, true), attributes, error, progress);
@@ -175,6 +191,8 @@ Url KTNSFileManagerZip::doCreateFileFromURL(const Url &url, const Url &contentsF
 }
 
 Url KTNSFileManagerZip::doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    // Every copy removes the local one that it was made from, which another may be about to read.
+    const auto lock = lockArchive();
     return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
 }
 
@@ -190,7 +208,9 @@ bool KTNSFileManagerZip::doRemoveItem(const Url &, Error *error, const Progress 
 // Reading
 
 std::optional<QStringList> KTNSFileManagerZip::doContentsOfDirectory(
-    const Url &url, Error *, AttributesList *contentsAttributes, const Progress &progress) {
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    if (!m_archive)
+        return finish(std::optional<QStringList>(), unreadable(), error, progress);
     QStringList names;
     AttributesList items;
     for (const Header &header : headersForArchive(m_archive, url, true)) {
@@ -214,23 +234,32 @@ QString KTNSFileManagerZip::extract(
         fail(error, Error::url(UrlError::FileIsDirectory));
         return {};
     }
-    const QString path = newTempPathForURL(url);
+    const QString path = newTemporaryPath(error);
+    if (path.isNull())
+        return {};
     const QString password = passwordFor(url);
     Error reason = run(progress, [&](const ZipArchive::Handler &handler) {
         return m_archive->inflateFile(header, path, password, handler);
     });
-    const QVariantMap attributes = files().attributesOfItem(path);
+    struct stat status = {};
     // The entry of a link makes the link, which may point anywhere.
-    if (!reason && attributes.value(FileAttribute::type) != FileAttribute::typeRegular)
+    if (!reason && !(isThere(path.toUtf8(), &status) && S_ISREG(status.st_mode)))
         reason = Error::cocoa(CocoaError::FileReadNoPermission, url.path());
-    const qint64 permissions = attributes.value(FileAttribute::permissions).toLongLong();
-    if (!reason && !(permissions & ownerReads))
-        files().setAttributes({{FileAttribute::permissions, permissions | ownerReads}}, path, &reason);
+    if (!reason && !(status.st_mode & S_IRUSR))
+        files().setAttributes(
+            {{FileAttribute::permissions, qint64{(status.st_mode | S_IRUSR) & 0777}}}, path, &reason);
     if (!reason)
         return path;
     files().removeItem(path);
     fail(error, reason);
     return {};
+}
+
+QString KTNSFileManagerZip::localCopyPath(const Header &header, const Url &url) const {
+    // Archives may have entries of the same name.
+    const Url item = Url::fromString("zip://" + KT_md5HexString(m_archivePath) + url.encodedPath());
+    return header->isPasswordProtected() ? m_temporaryFolder + '/' + uniqueFileNameForURL(item)
+                                         : tempPathForURL(item);
 }
 
 MappedFile KTNSFileManagerZip::doContents(
@@ -241,16 +270,23 @@ MappedFile KTNSFileManagerZip::doContents(
     Error reason;
     QString path;
     MappedFile contents;
-    if (const Header header = headerForArchive(m_archive, url, &reason))
+    const Header header = headerForArchive(m_archive, url, &reason);
+    if (header)
         path = extract(header, url, &reason, progress);
-    if (!path.isNull()) {
+    if (!path.isNull())
         contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(path, &reason);
-        // Nobody else would ever remove it; the bytes stay.
-        if (!cacheAbsolutePath || contents.isNull())
-            files().removeItem(path);
-    }
     if (cacheAbsolutePath)
-        *cacheAbsolutePath = reason ? QString() : path;
+        *cacheAbsolutePath = QString();
+    if (cacheAbsolutePath && !contents.isNull()) {
+        // In the place of an older one, which stays open to whoever reads it.
+        const QString copy = localCopyPath(header, url);
+        if (std::rename(path.toUtf8().constData(), copy.toUtf8().constData()) == 0)
+            *cacheAbsolutePath = copy;
+        else
+            reason = Error::fromErrno(errno, copy);
+    }
+    if (!path.isNull() && (!cacheAbsolutePath || reason))
+        files().removeItem(path);
     return finish(contents, reason, error, progress);
 }
 
@@ -293,7 +329,7 @@ Url KTNSFileManagerZip::unzipFileAtURL(
         return {};
     const auto store = managerForArchiveAtURL(url);
     if (!store->m_archive) {
-        fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, url.path()));
+        fail(error, store->unreadable());
         return {};
     }
     for (const Header &entry : store->m_archive->entries()) {

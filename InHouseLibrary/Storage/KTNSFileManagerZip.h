@@ -12,6 +12,9 @@ inline constexpr int KTNSFileManagerZipEncryptionTypeAES256 = 3;
 /// Item URLs have the scheme "zip" and may carry the password of the operation; without one, that of the
 /// archive's own URL counts. Entries with ".." in their names are not there for this store, and what an entry
 /// that is a link points to can't be read. May be used from several threads.
+///
+/// One local copy is kept of each entry that was read with a path; that of an encrypted entry goes with the
+/// store.
 class KTNSFileManagerZip : public KTNSFileManager {
 public:
     using Header = std::shared_ptr<ZipEntry>;
@@ -23,14 +26,14 @@ public:
     }
     /// The file is made with its first entry, if need be.
     void init(const Url &archiveURL);
+    ~KTNSFileManagerZip() override;
     /// Unpacks everything but what is named "__…" into a folder, and answers the first item there whose name
     /// begins neither with "_" nor with ".". Null, without an error, for a file that is no zip archive. What
     /// was unpacked before a failure stays.
     static Url unzipFileAtURL(
         const Url &url, const Url &toFolderURL, const QString &password = {}, Error *error = nullptr);
 
-    /// Null when the file is no readable archive, or when this program can't read any: the store is empty and
-    /// takes nothing then.
+    /// Null when the file is no readable archive, or when this program can't read any: then everything fails.
     const std::shared_ptr<ZipArchive> &archive() const { return m_archive; }
     /// That of the first encrypted entry; nothing for an unknown one.
     std::optional<int> firstEncryptionType() const;
@@ -67,8 +70,13 @@ private:
 
     static Header headerForFolder(const QString &path);
     static bool setNotSupportedErrorForProgress(const Progress &progress, Error *error);
+    Error unreadable() const { return Error::cocoa(CocoaError::FileReadCorruptFile, m_archivePath); }
     QString passwordFor(const Url &url) const;
     std::unique_lock<std::recursive_mutex> lockArchive() const;
+    /// In a folder that goes with the store. Null on failure.
+    QString newTemporaryPath(Error *error);
+    /// Where the copy of an entry belongs that is given to callers.
+    QString localCopyPath(const Header &header, const Url &url) const;
     /// Runs the archive's work, whose course the progress shows and whose end it may bring about.
     Error run(const Progress &progress, const Work &work);
     Url urlForCreatingFileOrDirectoryAtURL(const Url &url, const Url &contentsFromURL,
@@ -78,4 +86,8 @@ private:
     bool unpackFolder(const Url &url, const QString &folder, const QString &topFolder, Error *error);
 
     std::shared_ptr<ZipArchive> m_archive;
+    QString m_archivePath;
+    // Guarded by the monitor.
+    QString m_temporaryFolder;
+    quint64 m_temporaryCount = 0;
 };

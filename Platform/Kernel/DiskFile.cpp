@@ -47,7 +47,8 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
     }
     m_descriptor = descriptor;
     m_path = path;
-    if (mode != Mode::Creating || truncate(0, error))
+    // A file that was cut, even one that was empty, is written out by some file systems when it is closed.
+    if (mode != Mode::Creating || status.st_size == 0 || truncate(0, error))
         return true;
     close();
     return false;

@@ -261,6 +261,29 @@ TEST_F(KTNSFileManagerZipTest, UnpacksIntoItsFolderOnly) {
     EXPECT_EQ(error.code(), CocoaError::FileReadCorruptFile);
 }
 
+TEST_F(KTNSFileManagerZipTest, KeepsOneLocalCopyOfEachEntry) {
+    makeArchives({"a.zip", "m.txt", "b.zip", "m.txt"});
+    const Url secret = Url::fromFilePath(write("secret", "geheim!"));
+    const QVariantMap encrypted = {{KTNSFileEncryptionKey, KTNSFileManagerZipEncryptionTypeAES256}};
+    auto first = store("a.zip");
+    ASSERT_TRUE(first->createFileAtURL(at("s.txt", "pw"), secret, encrypted));
+    const auto copyOf = [&](KTNSFileManagerZip &zip, const Url &url) {
+        QString copy;
+        const QByteArray contents = zip.contentsAtURL(url, nullptr, &copy).toByteArray();
+        EXPECT_FALSE(contents.isEmpty());
+        EXPECT_EQ(FileManager::defaultManager().contentsOfFile(copy), contents);
+        return copy;
+    };
+    const QString plain = copyOf(*first, at("m.txt")), decrypted = copyOf(*first, at("s.txt", "pw"));
+    EXPECT_EQ(copyOf(*first, at("m.txt")), plain);
+    EXPECT_EQ(copyOf(*first, at("s.txt", "pw")), decrypted);
+    EXPECT_NE(copyOf(*store("b.zip"), at("m.txt")), plain);
+    first = nullptr;
+    EXPECT_TRUE(QFile::exists(plain));
+    // Nor does anything else stay of what was encrypted.
+    EXPECT_FALSE(QFile::exists(QFileInfo(decrypted).path()));
+}
+
 TEST_F(KTNSFileManagerZipTest, ReadsFilesThatTheirOwnerMayNot) {
     run("python3", {"-c", R"(
 import zipfile
@@ -273,7 +296,7 @@ zipfile.ZipFile('a.zip', 'w').writestr(info, 'x'))"});
         FileManager::defaultManager().attributesOfItem(copy).value(FileAttribute::permissions).toInt(), 0600);
 }
 
-TEST_F(KTNSFileManagerZipTest, IsEmptyWithoutAnArchiveOrTheMeansToReadOne) {
+TEST_F(KTNSFileManagerZipTest, FailsWithoutAnArchiveOrTheMeansToReadOne) {
     makeArchives({"good.zip", "a"});
     write("bad.zip", "PK, but no more");
     const auto bad = store("bad.zip");
@@ -281,11 +304,12 @@ TEST_F(KTNSFileManagerZipTest, IsEmptyWithoutAnArchiveOrTheMeansToReadOne) {
     const auto off = store("good.zip");
     for (const auto &zip : {bad, off}) {
         EXPECT_FALSE(zip->archive());
-        EXPECT_TRUE(zip->directoryContentsAtURL(at({})).isEmpty());
         Error error;
+        EXPECT_FALSE(zip->contentsOfDirectoryAtURL(at({}), &error));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
         EXPECT_FALSE(zip->fileExistsAtURL(at("a"), &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileNoSuchFile));
         EXPECT_FALSE(zip->createFileAtURL(at("b"), fileURL("good.zip"), {}, &error));
-        EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::Cancelled));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
     }
 }
