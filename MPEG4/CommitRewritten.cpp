@@ -1,6 +1,7 @@
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Document.h"
 #include "Platform/Kernel/FileManager.h"
+#include "Platform/Kernel/Paths.h"
 
 namespace {
 bool isLeftOut(BoxType type) {
@@ -112,7 +113,8 @@ bool Mpeg4Document::commitRewritten(Error *error) {
     if (!canBeChanged(error))
         return false;
     auto &files = FileManager::defaultManager();
-    const QString target = path();
+    // A link goes on leading to the memo.
+    const QString target = Paths::resolvingSymlinks(path());
     QString temporary = files.createTemporaryFile(target, error);
     if (temporary.isNull())
         return false;

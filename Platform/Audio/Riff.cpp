@@ -153,6 +153,7 @@ bool RiffFile::scan(Error *error) {
         } else if (chunk.payloadOffset() + chunk.size > m_end) {
             break;
         }
+        chunk.isPadded = !(chunk.size & 1) || hasChunkAt(chunk.end()) || !hasChunkAt(chunk.end() - 1);
         m_chunks.append(chunk);
         offset = chunk.end();
     }
@@ -174,6 +175,12 @@ bool RiffFile::scan(Error *error) {
             break;
         }
     return true;
+}
+
+bool RiffFile::hasChunkAt(qint64 offset) const {
+    const QByteArray bytes = offset + 8 <= m_end ? m_file.readAt(offset, 8) : QByteArray();
+    return !bytes.isEmpty() && isPrintable(identifierAt(bytes, 0)) &&
+           offset + 8 + number<quint32>(bytes, 4) <= m_end;
 }
 
 void RiffFile::readFormat(const QByteArray &payload) {
@@ -269,14 +276,13 @@ bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &pay
 
 bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
     // Bytes that are no chunk would end the list before the new one.
-    const qint64 listed = m_chunks.last().end();
-    if (m_end - listed >= 8) {
-        if (!m_file.writeAt(listed, chunkHeader(Junk, m_end - listed - 8), error))
+    qint64 offset = m_chunks.last().end();
+    if (m_end - offset >= 8) {
+        const Chunk stray{Junk, offset, m_end - offset - 8};
+        if (!m_file.writeAt(offset, chunkHeader(Junk, stray.size), error))
             return false;
-    } else if (m_end > listed) {
-        m_end = listed;
+        offset = stray.end();
     }
-    const qint64 offset = m_end + (m_end & 1);
     const QByteArray content = chunkHeader(identifier, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));

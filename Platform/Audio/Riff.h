@@ -44,9 +44,11 @@ public:
         qint64 offset = 0;
         /// Of the payload, without its pad byte.
         qint64 size = 0;
+        /// Some programs forget the pad byte after an odd size.
+        bool isPadded = true;
         qint64 payloadOffset() const { return offset + 8; }
         /// Where the next chunk starts.
-        qint64 end() const { return offset + 8 + size + (size & 1); }
+        qint64 end() const { return offset + 8 + size + (isPadded ? size & 1 : 0); }
     };
 
     /// What stands before the audio of a new, unfinished file. Its last four bytes are the size of the audio.
@@ -84,6 +86,7 @@ public:
 
 private:
     bool scan(Error *error);
+    bool hasChunkAt(qint64 offset) const;
     void readFormat(const QByteArray &payload);
     bool isLabelList(const Chunk &chunk) const;
     bool isHole(const Chunk &chunk) const;

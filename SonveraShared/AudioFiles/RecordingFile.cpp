@@ -136,7 +136,7 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     if (!hasFileURL(error))
         return false;
     auto &files = FileManager::defaultManager();
-    const QString path = m_fileURL.path();
+    const QString path = m_fileURL.resolvingSymlinks().path();
     QString folder = files.createTemporaryFolder(path, error);
     if (folder.isNull())
         return false;

@@ -94,7 +94,7 @@ QVariantMap RecordingFileMP3::loadMetadataAndReturnError(Error *error) {
 bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     if (!hasFileURL(error))
         return false;
-    const QString path = fileURL().path();
+    const QString path = fileURL().resolvingSymlinks().path();
     DiskFile old, written;
     if (!old.open(path, DiskFile::Mode::Reading, error))
         return false;

@@ -132,6 +132,20 @@ TEST_F(RiffFileTest, AddsChunksBehindStrayBytes) {
     EXPECT_FALSE(riff.setChunk(Title, "title"));
 }
 
+TEST_F(RiffFileTest, FindsChunksBehindAForgottenPadByte) {
+    const QByteArray odd(3201, '\x90'), artist = chunk("LIST", "INFO" + chunk("IART", "Somebody"));
+    for (const QByteArray &behind : {artist, chunk("SVbl", "old") + artist, QByteArray()}) {
+        write(wave(Format + "data" + little(3201) + odd + behind));
+        set(Title, "title");
+        set(Bookmarks, "one");
+        set(Title, "a longer title");
+        EXPECT_EQ(read(Title), "a longer title");
+        EXPECT_EQ(read(Bookmarks), "one");
+        EXPECT_EQ(read(fourCharCode("LIST")), behind.isEmpty() ? QByteArray() : artist.mid(8));
+        EXPECT_EQ(audio(), odd);
+    }
+}
+
 TEST_F(RiffFileTest, KeepsMarkers) {
     write(wave(Format + chunk("data", Audio) + chunk("LIST", "INFO" + chunk("INAM", "Title "))));
     const QList<RiffMarker> markers = {{42, 800, QStringLiteral("Ärger")}, {7, 100, {}},

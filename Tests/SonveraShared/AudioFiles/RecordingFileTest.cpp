@@ -85,6 +85,25 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
     }
 }
 
+TEST_F(RecordingFileTest, SavesBehindALink) {
+    for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
+        SCOPED_TRACE(name);
+        make(name);
+        const QString link = folder.filePath(QStringLiteral("link-") + name);
+        ASSERT_TRUE(QFile::link(folder.filePath(name), link));
+        auto linked = RecordingFile::recordingFileWithURL(Url::fromFilePath(link, false));
+        EXPECT_TRUE(linked->saveMetadata({{"title", "x"}}));
+        bool keepsBookmarks = !link.endsWith(".mp3");
+        if (keepsBookmarks)
+            EXPECT_TRUE(linked->saveBookmarks(
+                *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(1, "one")})));
+        EXPECT_TRUE(QFileInfo(link).isSymLink());
+        auto file = RecordingFile::recordingFileWithURL(Url::fromFilePath(folder.filePath(name), false));
+        EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), "x");
+        EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).size(), keepsBookmarks ? 1 : 0);
+    }
+}
+
 TEST_F(RecordingFileTest, TellsWhatItCannotDo) {
     auto unknown = RecordingFile::recordingFileWithURL(Url::fromFilePath(folder.filePath("memo.caf"), false));
     auto missing =
