@@ -56,10 +56,10 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
         missing.append(requested.lastPathComponent());
         requested = requested.deletingLastPathComponent();
     }
-    while (created && !missing.isEmpty()) {
-        requested = requested.appendingPathComponent(missing.takeLast(), true);
-        created = doCreateDirectory(requested, false, attributes, &reason, nullptr);
-    }
+    // Below what the store has answered, which may have a new identifier for an address.
+    while (created && !missing.isEmpty())
+        created = doCreateDirectory(
+            created.appendingPathComponent(missing.takeLast(), true), false, attributes, &reason, nullptr);
     if (!created)
         fail(error, reason);
     if (progress)

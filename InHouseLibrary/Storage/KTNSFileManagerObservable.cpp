@@ -34,8 +34,7 @@ Answer KTNSFileManagerObservable::change(const QList<Url> &urls,
     const std::function<void(Delegate &)> &did, Error *error, const Progress &progress) {
     if (!canAccess(urls, error, progress))
         return Answer();
-    const auto delegate = m_delegate.lock();
-    if (delegate && !should(*delegate)) {
+    if (const auto delegate = m_delegate.lock(); delegate && !should(*delegate)) {
         const Error refusal("KTNSFileManagerObservable", 0, localizedText("Cancel"));
         if (progress)
             progress->setProgressFailedWithError(refusal);
@@ -43,8 +42,11 @@ Answer KTNSFileManagerObservable::change(const QList<Url> &urls,
         return Answer();
     }
     const Answer answer = operation();
-    if (delegate && answer && (!progress || progress->isComplete()))
-        did(*delegate);
+    // Asked for again: a long operation neither keeps the delegate nor ends it on this thread.
+    if (answer && (!progress || progress->isComplete())) {
+        if (const auto delegate = m_delegate.lock())
+            did(*delegate);
+    }
     return answer;
 }
 

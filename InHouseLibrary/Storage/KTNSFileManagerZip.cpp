@@ -309,9 +309,10 @@ bool KTNSFileManagerZip::unpackFolder(
                 return false;
             continue;
         }
-        const QString path = extract(header, item, error,
-            KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(item)));
-        if (path.isNull())
+        const auto progress = KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(item));
+        Error reason;
+        const QString path = extract(header, item, &reason, progress);
+        if (finish(path, reason, error, progress).isNull())
             return false;
         if (!files().moveItem(path, target, error)) {
             files().removeItem(path);

@@ -16,11 +16,15 @@ public:
     explicit Store(const StoreUnderTest &store)
         : StoreUnderTest(store) {}
 
-    Url at(const QString &name, bool isFolder = false) const {
-        return root.appendingPathComponent(name, isFolder);
+    /// Where an item is to be made. Once it is there, it may have another address.
+    Url at(const QString &path, bool isFolder = false) const {
+        return root.appendingPathComponent(path, isFolder);
     }
+    /// The address of an item by its readable path; any other if there is none.
+    Url find(const QString &path) const { return manager->URLForURLWithDisplayNames(at(path), false); }
+    bool has(const QString &path) const { return manager->fileExistsAtURL(find(path)); }
     Url write(const Url &url, const QByteArray &contents) {
-        const Url created = refuses(RefusesData)
+        const Url created = does(RefusesData)
                                 ? manager->urlForCreatingFileAtURLCreatingURLWithContents(
                                       url, MappedFile(contents), {}, &error)
                                 : manager->urlForCreatingFileAtURL(url, MappedFile(contents), {}, &error);
@@ -52,7 +56,7 @@ public:
         EXPECT_TRUE(FileManager::defaultManager().writeFile(contents, path));
         return path;
     }
-    bool refuses(Refusal refusal) const { return refusals & refusal; }
+    bool does(Habit habit) const { return habits & habit; }
 
     Error error;
 
@@ -63,20 +67,22 @@ private:
 const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
     {"what is created can be read, listed and described",
         [](Store &store) {
-            const Url file = store.write(store.at("a b%c.txt"), "hello");
+            const QString name = QStringLiteral("メモ é #1 + 50%c.txt");
+            const Url file = store.write(store.at(name), "hello");
             const Url folder = store.makeFolder(store.at("folder", true));
             const Url inner = store.write(folder.appendingPathComponent("inner.txt"), {});
             EXPECT_EQ(store.read(file), "hello");
             EXPECT_EQ(store.read(inner), "");
-            EXPECT_THAT(store.readableNames(store.root), UnorderedElementsAre("a b%c.txt", "folder"));
+            EXPECT_THAT(store.readableNames(store.root), UnorderedElementsAre(name, "folder"));
             EXPECT_THAT(store.readableNames(folder), UnorderedElementsAre("inner.txt"));
 
             const QVariantMap attributes = store.manager->attributesOfItemAtURL(file, &store.error);
-            EXPECT_EQ(Store::readableName(attributes), "a b%c.txt");
+            EXPECT_EQ(Store::readableName(attributes), name);
             EXPECT_EQ(attributes.value(FileAttribute::type), FileAttribute::typeRegular);
             EXPECT_EQ(attributes.value(FileAttribute::size).toLongLong(), 5);
-            EXPECT_EQ(store.manager->attributesOfItemAtURL(folder).value(FileAttribute::type),
-                FileAttribute::typeDirectory);
+            for (const Url &url : {folder, store.root})
+                EXPECT_EQ(store.manager->attributesOfItemAtURL(url).value(FileAttribute::type),
+                    FileAttribute::typeDirectory);
             EXPECT_TRUE(store.manager->fileExistsAtURL(file));
             EXPECT_TRUE(store.manager->fileExistsAtURL(folder));
         }},
@@ -94,37 +100,58 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
         }},
     {"missing parents are made on demand only",
         [](Store &store) {
-            const Url deep = store.at("a/b/c", true);
-            EXPECT_TRUE(store.manager->urlForCreatingDirectoryAtURL(deep, true, {}, &store.error));
-            EXPECT_THAT(store.readableNames(store.at("a/b", true)), UnorderedElementsAre("c"));
+            const auto make = [&](const QString &path, bool withParents) {
+                return store.manager->createDirectoryAtURL(
+                    store.at(path, true), withParents, {}, &store.error);
+            };
+            EXPECT_EQ(make("x/y", false), store.does(Store::MakesParents));
+            EXPECT_TRUE(make("a/b/c", true)) << store.error.localizedDescription().toStdString();
+            EXPECT_THAT(store.readableNames(store.find("a/b")), UnorderedElementsAre("c"));
         }},
-    {"a version asks to replace",
+    {"what is there is replaced on demand only",
         [](Store &store) {
             const Url file = store.write(store.at("file"), "old");
             const Url source = Url::fromFilePath(store.localFile("new"));
-            const QVariantMap version = {{KTNSFileVersion, "1"}};
-            const bool replaced = store.manager->createFileAtURL(file, source, version, &store.error);
-            EXPECT_EQ(replaced, !store.refuses(Store::RefusesReplacing));
-            EXPECT_EQ(store.read(file), replaced ? "new" : "old");
-            EXPECT_EQ(store.readableNames(store.root).size(), 1);
+            const auto create = [&](const QVariantMap &attributes) {
+                return store.manager->urlForCreatingFileAtURL(
+                    store.at("file"), source, attributes, &store.error);
+            };
+            const Url other = create({});
+            EXPECT_EQ(bool(other), store.does(Store::FindsFreeNames));
+            EXPECT_TRUE(other || store.error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
+            EXPECT_EQ(store.read(file), "old");
+
+            const qsizetype count = store.readableNames(store.root).size();
+            const QVariantMap attributes = store.manager->attributesOfItemAtURL(file);
+            const Url replaced = create({{KTNSFileVersion, attributes.value(KTNSFileVersion, "1")}});
+            EXPECT_EQ(bool(replaced), !store.does(Store::RefusesReplacing));
+            EXPECT_EQ(store.read(replaced ? replaced : file), replaced ? "new" : "old");
+            EXPECT_EQ(store.readableNames(store.root).size(), count);
         }},
     {"copies leave the source, moves take it along",
         [](Store &store) {
-            const Url folder = store.makeFolder(store.at("from", true));
-            store.write(folder.appendingPathComponent("file"), "text");
-            const Url copy =
-                store.manager->urlForCopyingItemAtURL(folder, store.at("copy", true), &store.error);
-            EXPECT_EQ(bool(copy), !store.refuses(Store::RefusesCopy));
-            if (copy) {
-                EXPECT_EQ(store.read(copy.appendingPathComponent("file")), "text");
+            const Url folder = store.makeFolder(store.at("folder", true));
+            store.write(folder.appendingPathComponent("inner"), "text");
+            const Url file = store.write(store.at("file"), "more");
+            struct Step {
+                Url from, to;
+                const char *source, *result, *contents;
+            };
+            for (const Step &step :
+                {Step{file, folder.appendingPathComponent("copy"), "file", "folder/copy", "more"},
+                    Step{folder, store.at("copies", true), "folder", "copies/inner", "text"}}) {
+                const bool copied = store.manager->copyItemAtURL(step.from, step.to, &store.error);
+                EXPECT_EQ(copied, !store.does(Store::RefusesCopy)) << step.result;
+                EXPECT_EQ(store.read(store.find(step.result)), copied ? step.contents : "");
+                EXPECT_TRUE(store.has(step.source));
             }
-            EXPECT_TRUE(store.manager->fileExistsAtURL(folder));
-            const Url moved =
-                store.manager->urlForMovingItemAtURL(folder, store.at("moved", true), &store.error);
-            EXPECT_EQ(bool(moved), !store.refuses(Store::RefusesMove));
-            EXPECT_EQ(store.manager->fileExistsAtURL(folder), !moved);
-            if (moved) {
-                EXPECT_EQ(store.read(moved.appendingPathComponent("file")), "text");
+            for (const Step &step :
+                {Step{file, folder.appendingPathComponent("moved"), "file", "folder/moved", "more"},
+                    Step{folder, store.at("away", true), "folder", "away/inner", "text"}}) {
+                const bool moved = store.manager->moveItemAtURL(step.from, step.to, &store.error);
+                EXPECT_EQ(moved, !store.does(Store::RefusesMove)) << step.result;
+                EXPECT_EQ(store.read(store.find(step.result)), moved ? step.contents : "");
+                EXPECT_EQ(store.has(step.source), !moved);
             }
         }},
     {"folders are removed with their content",
@@ -133,9 +160,9 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             store.write(folder.appendingPathComponent("file"), "text");
             store.write(store.at("kept"), "text");
             const bool removed = store.manager->removeItemAtURL(folder, &store.error);
-            EXPECT_EQ(removed, !store.refuses(Store::RefusesRemoving));
+            EXPECT_EQ(removed, !store.does(Store::RefusesRemoving));
             EXPECT_EQ(store.manager->fileExistsAtURL(folder), !removed);
-            EXPECT_TRUE(store.manager->fileExistsAtURL(store.at("kept")));
+            EXPECT_TRUE(store.has("kept"));
             EXPECT_EQ(store.readableNames(store.root).size(), removed ? 1 : 2);
         }},
     {"a change of date is kept",
@@ -144,7 +171,7 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             const QVariantMap date = {
                 {FileAttribute::modificationDate, QVariant::fromValue(Date(500000000))}};
             const bool set = store.manager->setAttributes(date, file, &store.error);
-            EXPECT_EQ(set, !store.refuses(Store::RefusesAttributes));
+            EXPECT_EQ(set, !store.does(Store::RefusesAttributes));
             const QVariantMap attributes = store.manager->attributesOfItemAtURL(file);
             EXPECT_EQ(
                 attributes.value(FileAttribute::modificationDate).value<Date>() == Date(500000000), set);
@@ -152,7 +179,7 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
     {"every operation ends its progress, with the error if there is one",
         [](Store &store) {
             KTNSFileManager &manager = *store.manager;
-            const Url file = store.write(store.at("file"), "text");
+            Url file = store.write(store.at("file"), "text");
             const Url missing = store.at("missing/item");
             const Url source = Url::fromFilePath(store.localFile("text"));
             const auto attributes =
@@ -191,23 +218,32 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                         }},
                     {"move",
                         [&](const Url &url, Error *error, const Progress &progress) {
-                            const Url to = store.at("moved");
-                            return manager.moveItemAtURL(url, to, error, progress) &&
-                                   manager.moveItemAtURL(to, url, error);
+                            const Url moved =
+                                manager.urlForMovingItemAtURL(url, store.at("moved"), error, progress);
+                            if (moved)
+                                file = moved;
+                            return bool(moved);
                         }},
                     {"remove",
                         [&](const Url &url, Error *error, const Progress &progress) {
                             return manager.removeItemAtURL(url, error, progress);
                         }},
+                    {"make a folder",
+                        [&](const Url &url, Error *error, const Progress &progress) {
+                            const Url folder = store.at(url == missing ? "nowhere/folder" : "folder", true);
+                            return manager.createDirectoryAtURL(folder, false, {}, error, progress);
+                        }},
             };
             for (const auto &[name, operation] : operations) {
-                for (const Url &url : {missing, file}) {
-                    SCOPED_TRACE(std::string(name) + (url == file ? " succeeds" : " fails"));
+                for (const Url &url : {missing, Url(file)}) {
+                    SCOPED_TRACE(std::string(name) + (url == missing ? " fails" : " succeeds"));
                     const Progress progress = KTNSProgress::progress();
                     Error error;
                     const bool succeeded = operation(url, &error, progress);
                     if (url == missing && succeeded) {
-                        EXPECT_TRUE(name == std::string("list") && store.refuses(Store::ListsMissingFolders));
+                        EXPECT_TRUE(
+                            (name == std::string("list") && store.does(Store::ListsMissingFolders)) ||
+                            (name == std::string("make a folder") && store.does(Store::MakesParents)));
                     }
                     EXPECT_EQ(bool(error), !succeeded);
                     EXPECT_TRUE(progress->isStopped());
@@ -217,26 +253,60 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             }
             EXPECT_FALSE(manager.fileExistsAtURL(missing));
         }},
-    {"what is cancelled leaves nothing",
+    {"what is cancelled is whole or leaves nothing",
         [](Store &store) {
-            const Url source = Url::fromFilePath(store.localFile(QByteArray(300000, 'x')));
-            const auto progress = KTNSProgress::progress();
-            progress->cancel();
-            Error error;
-            EXPECT_FALSE(store.manager->createFileAtURL(store.at("file"), source, {}, &error, progress));
-            EXPECT_TRUE(error.isCancelled());
-            EXPECT_TRUE(progress->isStopped());
-            EXPECT_THAT(store.readableNames(store.root), testing::IsEmpty());
+            class Canceller : public KTNSProgressListeningDelegate {
+                void progressDidFinish(const KTNSFileManager::Progress &) override {}
+                void progressDidIncreaseBy(const KTNSFileManager::Progress &progress, float) override {
+                    progress->cancel();
+                }
+            };
+            const auto canceller = std::make_shared<Canceller>();
+            const QByteArray contents(3000000, 'x');
+            const Url source = Url::fromFilePath(store.localFile(contents));
+            const Url file = store.manager->urlForCreatingFileAtURL(store.at("file"), source);
+            qsizetype count = 1;
+            for (const bool isCancelledBefore : {true, false}) {
+                SCOPED_TRACE(isCancelledBefore ? "before" : "meanwhile");
+                const auto expectCancelled = [&](const auto &operation) {
+                    const auto progress = KTNSProgress::progress();
+                    progress->addProgressListeningDelegate(canceller);
+                    if (isCancelledBefore)
+                        progress->cancel();
+                    Error error;
+                    const bool isWhole = operation(&error, progress);
+                    EXPECT_TRUE(isWhole || error.isCancelled());
+                    EXPECT_TRUE(progress->isStopped());
+                    return !isWhole;
+                };
+                const bool isCreationCancelled = expectCancelled([&](Error *error, const auto &progress) {
+                    const Url created = store.manager->urlForCreatingFileAtURL(
+                        store.at("other"), source, {}, error, progress);
+                    count += bool(created);
+                    return created && store.read(created) == contents;
+                });
+                EXPECT_TRUE(isCreationCancelled || !isCancelledBefore);
+                expectCancelled([&](Error *error, const auto &progress) {
+                    return store.manager->contentsAtURL(file, error, nullptr, progress).toByteArray() ==
+                           contents;
+                });
+                EXPECT_EQ(store.readableNames(store.root).size(), count);
+            }
         }},
     {"no path leaves the store",
         [](Store &store) {
+            if (store.outsidePath.isEmpty())
+                return;
             KTNSFileManager &manager = *store.manager;
             const Url file = store.write(store.at("file"), "text");
+            const Url source = Url::fromFilePath(store.localFile("x"));
             const Url outside = Url::fromString(store.root.toString() + store.outsidePath);
             EXPECT_TRUE(manager.contentsAtURL(outside).isNull());
             EXPECT_TRUE(manager.attributesOfItemAtURL(outside).isEmpty());
             EXPECT_FALSE(manager.fileExistsAtURL(outside));
             EXPECT_FALSE(manager.createFileAtURL(outside, MappedFile("x"), {{KTNSFileVersion, "1"}}));
+            EXPECT_FALSE(manager.createFileAtURL(outside, source, {{KTNSFileVersion, "1"}}));
+            EXPECT_FALSE(manager.createDirectoryAtURL(outside.appendingPathExtension("folder"), true));
             EXPECT_FALSE(manager.copyItemAtURL(file, outside.appendingPathExtension("copy")));
             EXPECT_FALSE(manager.moveItemAtURL(outside, store.at("moved")));
             EXPECT_FALSE(manager.removeItemAtURL(outside));
@@ -254,8 +324,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
         [](Store &store) {
             const QVariantMap attributes =
                 store.manager->attributesOfFileSystemForURL(store.root, &store.error);
-            EXPECT_EQ(attributes.value(KTNSFileSystemSize).toLongLong() > 0,
-                !store.refuses(Store::RefusesFileSystem));
+            EXPECT_EQ(
+                attributes.value(KTNSFileSystemSize).toLongLong() > 0, !store.does(Store::RefusesFileSystem));
             EXPECT_EQ(attributes.isEmpty(), bool(store.error));
         }},
 };

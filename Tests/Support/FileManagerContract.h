@@ -4,8 +4,8 @@
 
 /// A store to be put through the contract, empty at first.
 struct StoreUnderTest {
-    /// Operations that the store refuses, with an error and without any effect.
-    enum Refusal : unsigned {
+    /// What the store refuses, with an error and without any effect, and what it does in a way of its own.
+    enum Habit : unsigned {
         RefusesCopy = 1,
         RefusesMove = 2,
         RefusesAttributes = 4,
@@ -14,14 +14,19 @@ struct StoreUnderTest {
         RefusesRemoving = 32,
         /// Takes files only, and data by way of them.
         RefusesData = 64,
-        /// No refusal: what isn't there is listed as an empty folder.
+        /// What isn't there is listed as an empty folder.
         ListsMissingFolders = 128,
+        /// Makes missing parents unasked.
+        MakesParents = 256,
+        /// Gives a new file another name where its own is taken.
+        FindsFreeNames = 512,
     };
 
     std::shared_ptr<KTNSFileManager> manager;
     Url root;
-    unsigned refusals = 0;
-    /// What the store must never touch: a file outside of it, by its path from the root.
+    unsigned habits = 0;
+    /// What the store must never touch: a file outside of it, by its path from the root. Empty where the
+    /// service at the other end sees to that.
     QString outsidePath = {};
 };
 

@@ -8,7 +8,7 @@
 #include <QTemporaryDir>
 
 namespace {
-/// A store that addresses items by identifiers and can neither copy nor make parents: the base class does it.
+/// A store that can neither copy nor make parents: the base class does it.
 class PlainStore : public KTNSFileManagerLocal {
 public:
     QString unreadable;
@@ -122,9 +122,17 @@ TEST_F(KTNSFileManagerTest, AnotherStoreIsUsedUnderAPolicy) {
         void didCopyItemAtURL(Manager *, const Url &from, const Url &to) override {
             copied.append(from.lastPathComponent() + to.lastPathComponent());
         }
+        /// Goes while the operation runs.
+        bool shouldMoveItemAtURL(Manager *, const Url &, const Url &) override {
+            owner->reset();
+            return true;
+        }
+        void didMoveItemAtURL(Manager *, const Url &, const Url &) override { ADD_FAILURE(); }
         QStringList copied;
+        std::shared_ptr<Policy> *owner = nullptr;
     };
     auto policy = std::make_shared<Policy>();
+    policy->owner = &policy;
     const auto manager = KTNSFileManagerObservable::fileManagerWithFileManager(store, policy);
     EXPECT_TRUE(manager->copyItemAtURL(at("from/1"), at("3"), &error));
     EXPECT_FALSE(manager->copyItemAtURL(at("from/1"), at("secret"), &error));
@@ -135,8 +143,8 @@ TEST_F(KTNSFileManagerTest, AnotherStoreIsUsedUnderAPolicy) {
     EXPECT_FALSE(manager->removeItemAtURL(at("3"), &error, progress));
     EXPECT_TRUE(error.is("KTNSFileManagerObservable", 0));
     EXPECT_EQ(progress->error(), error);
-    policy = nullptr;
-    EXPECT_TRUE(manager->removeItemAtURL(at("3"), &error));
+    EXPECT_TRUE(manager->moveItemAtURL(at("3"), at("4"), &error));
+    EXPECT_TRUE(manager->removeItemAtURL(at("4"), &error));
 
     int count = 0;
     expectFileManagerContract([&] {

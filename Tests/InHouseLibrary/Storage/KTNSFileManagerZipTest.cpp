@@ -56,7 +56,7 @@ TEST_F(KTNSFileManagerZipTest, KeepsTheContract) {
         return Store{store(QString::number(++count) + ".zip"), at({}),
             Store::RefusesMove | Store::RefusesAttributes | Store::RefusesFileSystem |
                 Store::RefusesReplacing | Store::RefusesRemoving | Store::RefusesData |
-                Store::ListsMissingFolders,
+                Store::ListsMissingFolders | Store::MakesParents | Store::FindsFreeNames,
             "x/%2E%2E/../outside"};
     });
     EXPECT_EQ(read("outside"), "secret");
