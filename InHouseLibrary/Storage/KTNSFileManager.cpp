@@ -37,6 +37,13 @@ bool KTNSFileManager::setError(Error *error, const Progress &progress) {
     return fail(error, reason);
 }
 
+void KTNSFileManager::finishWithError(const Error &reason, Error *error, const Progress &progress) {
+    if (progress)
+        progress->setProgressFinishedWithError(reason);
+    if (reason)
+        fail(error, reason);
+}
+
 Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     if (!withIntermediateDirectories) {
@@ -60,11 +67,7 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
     while (created && !missing.isEmpty())
         created = doCreateDirectory(
             created.appendingPathComponent(missing.takeLast(), true), false, attributes, &reason, nullptr);
-    if (!created)
-        fail(error, reason);
-    if (progress)
-        progress->setProgressFinishedWithError(created ? Error() : reason);
-    return created;
+    return finish(created, created ? Error() : reason, error, progress);
 }
 
 Url KTNSFileManager::doCreateFileWithContents(
@@ -79,10 +82,7 @@ Url KTNSFileManager::doCreateFileFromURL(const Url &url, const Url &contentsFrom
     const auto contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(contentsFromURL.path(), &reason);
     if (!contents.isNull())
         return doCreateFileWithContents(url, contents, attributes, error, progress);
-    if (progress)
-        progress->setProgressFinishedWithError(reason);
-    fail(error, reason);
-    return {};
+    return finish(Url(), reason, error, progress);
 }
 
 Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &url,
@@ -98,10 +98,7 @@ Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &u
         files.writeFile(contents.view(), file.path(), &reason))
         return urlForCreatingFileAtURL(url, file, attributes, error, progress);
     files.removeItem(folder.path());
-    if (progress)
-        progress->setProgressFinishedWithError(reason);
-    fail(error, reason);
-    return {};
+    return finish(Url(), reason, error, progress);
 }
 
 Url KTNSFileManager::doCopyItem(const Url &, const Url &, Error *error, const Progress &progress) {

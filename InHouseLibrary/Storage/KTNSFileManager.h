@@ -200,6 +200,14 @@ public:
     virtual Qt::CaseSensitivity fileNameCompareOptions() const { return Qt::CaseInsensitive; }
 
 protected:
+    /// Ends an operation: its progress, its error and its answer, which is empty on failure.
+    template <typename Answer>
+    static Answer finish(const Answer &answer, const Error &reason, Error *error, const Progress &progress) {
+        finishWithError(reason, error, progress);
+        return reason ? Answer() : answer;
+    }
+    static void finishWithError(const Error &reason, Error *error, const Progress &progress);
+
     /// Makes missing parents one by one through itself, without `withIntermediateDirectories`.
     virtual Url doCreateDirectory(const Url &url, bool withIntermediateDirectories,
         const QVariantMap &attributes, Error *error, const Progress &progress);

@@ -31,18 +31,6 @@ ZipArchive::EncryptionType encryptionTypeOf(const QVariantMap &attributes, const
     return type > 0 && type <= KTNSFileManagerZipEncryptionTypeAES256 ? ZipArchive::AESEncryption
                                                                       : ZipArchive::NoEncryption;
 }
-
-/// Ends an operation: its progress, its error and its answer.
-template <typename Answer>
-Answer finish(
-    const Answer &answer, const Error &reason, Error *error, const KTNSFileManager::Progress &progress) {
-    if (progress)
-        progress->setProgressFinishedWithError(reason);
-    if (!reason)
-        return answer;
-    fail(error, reason);
-    return Answer();
-}
 } // namespace
 
 void KTNSFileManagerZip::init(const Url &archiveURL) {

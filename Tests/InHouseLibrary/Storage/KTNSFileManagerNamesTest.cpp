@@ -106,12 +106,7 @@ private:
         const Error reason = progress && progress->isCanceled() ? Error::url(UrlError::Cancelled)
                              : code != 0                        ? Error::cocoa(code)
                                                                 : Error();
-        if (progress)
-            progress->setProgressFinishedWithError(reason);
-        if (!reason)
-            return answer;
-        fail(error, reason);
-        return Answer();
+        return KTNSFileManager::finish(answer, reason, error, progress);
     }
 
     std::map<QString, Item> m_items = {

@@ -12,6 +12,8 @@ TEST_F(KTNSFileManagerZipSharingTest, EveryThreadFindsWhatItAdded) {
     const Url archive = Url::fromFilePath(path("a.zip"), false);
     const auto store = KTNSFileManagerZip::managerForArchiveAtURL(archive);
     const Url folder = Url::fromString("zip:///folder/");
+    const Url shared = store->urlForCreatingFileAtURL(
+        Url::fromString("zip:///shared"), Url::fromFilePath(write("shared", sampleText(9)), false));
     std::vector<std::thread> threads;
     for (int number = 0; number < 4; ++number)
         threads.emplace_back([&, number] {
@@ -20,7 +22,10 @@ TEST_F(KTNSFileManagerZipSharingTest, EveryThreadFindsWhatItAdded) {
             for (int round = 0; round < 10; ++round) {
                 const Url created =
                     store->urlForCreatingFileAtURL(folder.appendingPathComponent("memo.txt"), source);
-                EXPECT_EQ(store->contentsAtURL(created).toByteArray(), text);
+                QString copy;
+                EXPECT_EQ(store->contentsAtURL(created, nullptr, &copy).toByteArray(), text);
+                EXPECT_EQ(FileManager::defaultManager().contentsOfFile(copy), text);
+                EXPECT_TRUE(store->copyItemAtURL(shared, Url::fromString("zip:///copies/memo.txt")));
                 EXPECT_TRUE(store->directoryContentsAtURL(folder).contains(created.lastPathComponent()));
             }
         });
