@@ -11,6 +11,12 @@
 namespace {
 constexpr qint64 PcmFramesInPacket = 4096;
 
+/// Damaged headers may claim anything.
+bool isPlausible(AudioFormat format) {
+    constexpr int MostChannels = 256, HighestRate = 1 << 20;
+    return format.isValid() && format.channels <= MostChannels && format.sampleRate <= HighestRate;
+}
+
 bool isPcm(AVCodecID codec) {
     return codec >= AV_CODEC_ID_PCM_S16LE && codec < AV_CODEC_ID_ADPCM_IMA_QT;
 }
@@ -119,11 +125,8 @@ bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
     if (!openWave(file) && !openContainer(file, error))
         return false;
-    // Damaged headers may claim anything.
     m_length = std::max<qint64>(m_length, 0);
-    constexpr int MostChannels = 256, HighestRate = 1 << 20;
-    const AudioFormat &format = m_format.format;
-    return (format.isValid() && format.channels <= MostChannels && format.sampleRate <= HighestRate) ||
+    return isPlausible(m_format.format) ||
            fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
 }
 
@@ -213,10 +216,10 @@ bool PacketTable::openContainer(DiskFile &file, Error *error) {
 
     const AVRational sample{1, std::max(m_codec->sample_rate, 1)};
     if (bits && !isListed) {
+        if (!isPlausible(m_format.format) || bits < 8 || packet->pos < 0)
+            return failAsCorrupt();
         m_bytesPerFrame = bits / 8 * m_format.format.channels;
         m_dataOffset = packet->pos;
-        if (!m_format.format.isValid() || m_bytesPerFrame <= 0 || m_dataOffset < 0)
-            return failAsCorrupt();
         m_length = (qint64(file.size()) - m_dataOffset) / m_bytesPerFrame;
         if (stream->duration > 0)
             m_length = std::min<qint64>(m_length, av_rescale_q(stream->duration, stream->time_base, sample));

@@ -1,4 +1,5 @@
 #include "Platform/Audio/AudioFileReader.h"
+#include "Tests/Support/Mutations.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QFile>
@@ -99,3 +100,29 @@ TEST_P(AnyFile, AnyStretchEqualsThatOfTheWhole) {
 
 INSTANTIATE_TEST_SUITE_P(
     Kinds, AnyFile, testing::ValuesIn(kinds), [](const auto &info) { return std::string(info.param.name); });
+
+TEST(DamagedFile, IsReadOrRefused) {
+    QTemporaryDir folder;
+    const auto read = [&](const QByteArray &bytes) {
+        const QString path = folder.filePath(u"damaged"_qs);
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size());
+        file.close();
+        const auto reader = AudioFileReader::open(path);
+        if (!reader)
+            return;
+        std::vector<float> samples(size_t(3000 * reader->format().channels));
+        reader->seek(reader->length() / 2);
+        reader->read(samples.data(), 3000);
+    };
+    for (const QString &extension : {u"m4a"_qs, u"mp3"_qs, u"wav"_qs, u"caf"_qs}) {
+        QFile file(folder.filePath(u"intact."_qs + extension));
+        ffmpeg({u"-f"_qs, u"lavfi"_qs, u"-i"_qs, u"sine=d=0.3"_qs, file.fileName()});
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        QByteArray bytes = file.readAll();
+        forEachMutation(bytes, 100, read);
+        // Two thousand million channels.
+        if (extension == u"caf")
+            read(bytes.replace(bytes.indexOf("desc") + 36, 1, "\x76"));
+    }
+}
