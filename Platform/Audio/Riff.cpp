@@ -98,6 +98,14 @@ QByteArray RiffFile::header(const RiffFormat &format) {
     return chunkHeader(Riff, chunks.size()) + chunks;
 }
 
+QByteArray RiffFile::filler(qint64 size) {
+    return chunkHeader(Junk, size - 8);
+}
+
+bool RiffFile::isFiller(quint32 identifier) {
+    return identifier == Junk || identifier == Filler;
+}
+
 bool RiffFile::open(const QString &path, Access access, Error *error) {
     close();
     using enum DiskFile::Mode;
@@ -235,7 +243,7 @@ bool RiffFile::removeChunk(quint32 identifier, Error *error) {
 
 bool RiffFile::isHole(const Chunk &chunk) const {
     // Filler before the audio may be there for a purpose, alignment for one.
-    return (chunk.identifier == Junk || chunk.identifier == Filler) && chunk.offset > m_dataOffset;
+    return isFiller(chunk.identifier) && chunk.offset > m_dataOffset;
 }
 
 /// Writes the new chunk where nobody looks yet, makes it valid with one small write, then turns the old ones

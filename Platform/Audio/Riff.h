@@ -53,6 +53,9 @@ public:
 
     /// What stands before the audio of a new, unfinished file. Its last four bytes are the size of the audio.
     static QByteArray header(const RiffFormat &format);
+    /// The header of a chunk that only takes up `size` bytes, its header included.
+    static QByteArray filler(qint64 size);
+    static bool isFiller(quint32 identifier);
 
     bool open(const QString &path, Access access, Error *error = nullptr);
     bool close(Error *error = nullptr);

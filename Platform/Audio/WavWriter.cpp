@@ -11,23 +11,14 @@ namespace {
 /// Room for what belongs to the memo stays below the format's limit of 4 GiB.
 constexpr qint64 LargestDataSize = std::numeric_limits<quint32>::max() - (64 << 20);
 
-/// `newer`, and those of `older` that it has no chunk of the same name for.
-QByteArray withOlderChunks(const QByteArray &newer, const QByteArray &older) {
-    const auto visit = [](const QByteArray &chunks, auto block) {
-        for (qsizetype offset = 0; offset + 8 <= chunks.size();) {
-            const qint64 size = qFromLittleEndian<quint32>(chunks.constData() + offset + 4);
-            block(chunks.mid(offset, 4), chunks.mid(offset, 8 + size + (size & 1)));
-            offset += 8 + size + (size & 1);
-        }
-    };
-    QByteArrayList names;
-    visit(newer, [&](const QByteArray &name, const QByteArray &) { names.append(name); });
-    QByteArray chunks = newer;
-    visit(older, [&](const QByteArray &name, const QByteArray &chunk) {
-        if (!names.contains(name))
-            chunks += chunk;
-    });
-    return chunks;
+/// What belongs to the memo moves this far ahead of the audio that grows towards it.
+constexpr qint64 Gap = 4 << 20;
+
+constexpr qint64 HeaderSize = 8;
+
+/// Chunks begin at even places.
+constexpr qint64 even(qint64 offset) {
+    return offset + (offset & 1);
 }
 } // namespace
 
@@ -41,7 +32,6 @@ bool WavWriter::open(
         quint32(settings.format.sampleRate), quint16(settings.format.channels * bits / 8), quint16(bits)};
     const QByteArray header = RiffFile::header(m_format);
     m_dataOffset = header.size();
-    m_isMarked = true;
     return m_isOpen = m_target.open(path, placement, error) && m_target.file().writeAt(0, header, error);
 }
 
@@ -83,74 +73,137 @@ bool WavWriter::write(const float *samples, qint64 frames, Error *error) {
     const qint64 end = m_position + bytes.size();
     if (!m_failure && end > LargestDataSize)
         m_failure = Error::fromErrno(EFBIG, m_target.file().path(), true);
-    if (!m_failure && (end <= m_dataSize || makeRoom(end, &m_failure)) &&
-        m_target.file().writeAt(quint64(m_dataOffset + m_position), bytes, &m_failure)) {
+    const quint64 start = quint64(m_dataOffset + m_position);
+    if (!m_failure &&
+        (end > m_dataSize ? grow(bytes, &m_failure) : m_target.file().writeAt(start, bytes, &m_failure))) {
         m_position = end;
         m_dataSize = std::max(m_dataSize, end);
     }
     return !m_failure || fail(error, m_failure);
 }
 
-/// Gets the audio ready to grow to `dataSize` bytes.
-bool WavWriter::makeRoom(qint64 dataSize, Error *error) {
-    if (!takeChunks(error))
+bool WavWriter::grow(const QByteArray &bytes, Error *error) {
+    const qint64 start = m_dataOffset + m_position, end = even(start + bytes.size());
+    qint64 room = 0;
+    if (m_target.isGrowing() && !makeRoom(end + HeaderSize, &room, error))
         return false;
-    // Even when the disk is full, the chunks must fit behind the audio again.
-    constexpr qint64 Step = 1 << 20;
-    const qint64 needed = m_dataOffset + dataSize + 1 + m_chunks.size();
-    if (m_chunks.isEmpty() || needed <= m_reserved)
-        return true;
-    m_reserved = m_target.file().reserve(quint64(needed + Step)) ? needed + Step : needed;
-    return m_target.file().reserve(quint64(m_reserved), error);
-}
-
-/// Marks the file as unfinished and keeps what follows the audio until it's finished. Others may put chunks
-/// there while it grows: that finishes the file, as far as it went, and it's marked again.
-bool WavWriter::takeChunks(Error *error) {
-    if (!m_target.isGrowing())
-        return true;
     DiskFile &file = m_target.file();
-    quint32 riffSize = 0, dataSize = 0;
-    if (!file.readAt(4, &riffSize, sizeof riffSize, error) ||
-        !file.readAt(quint64(m_dataOffset - 4), &dataSize, sizeof dataSize, error))
-        return false;
-    const qint64 audioEnd = m_dataOffset + m_dataSize + (m_dataSize & 1);
-    const qint64 end = std::min(8 + qint64(qFromLittleEndian(riffSize)), qint64(file.size()));
-    if (!dataSize && end <= m_dataOffset)
-        return true;
-    QByteArray chunks;
-    if (end > audioEnd && (chunks = file.readAt(quint64(audioEnd), quint64(end - audioEnd), error)).isNull())
-        return false;
-    m_chunks = withOlderChunks(chunks, m_chunks);
-    m_isMarked = true;
-    return writeSizes(0, 0, error) && file.truncate(quint64(m_dataOffset + m_dataSize), error);
+    if (!room)
+        return file.writeAt(quint64(start), bytes, error);
+    // What replaces the filler's old header goes last, when nobody looks for a chunk there any more.
+    const qint64 last = std::min(audioEnd() + HeaderSize - start, bytes.size());
+    const QByteArray padding(end - start - bytes.size(), '\0');
+    return file.writeAt(
+               quint64(start + last), bytes.sliced(last) + padding + RiffFile::filler(room - end), error) &&
+           writeSize(m_dataOffset - 4, start + bytes.size() - m_dataOffset, error) &&
+           file.writeAt(quint64(start), bytes.first(last), error);
 }
 
-bool WavWriter::writeSizes(qint64 dataSize, qint64 chunksSize, Error *error) {
-    const auto write = [&](qint64 offset, qint64 size) {
-        const quint32 bytes = qToLittleEndian(quint32(size));
-        return m_target.file().writeAt(
-            quint64(offset), QByteArrayView(reinterpret_cast<const char *>(&bytes), sizeof bytes), error);
-    };
-    return write(m_dataOffset - 4, dataSize) &&
-           write(4, m_dataOffset - 8 + dataSize + (dataSize & 1) + chunksSize);
+/// Lets filler reach from the audio to `end` at least, and `room` tell where it ends and what belongs to the
+/// memo begins: so that is in the file at every moment. Where there is nothing but audio, the file is marked
+/// as unfinished, and `room` stays 0.
+bool WavWriter::makeRoom(qint64 end, qint64 *room, Error *error) {
+    bool isMarked = false;
+    if (!readMark(&isMarked, error) || isMarked)
+        return isMarked;
+    if (const qint64 filled = fillerEnd(); filled >= end) {
+        *room = filled;
+        return true;
+    }
+    DiskFile &file = m_target.file();
+    QByteArray chunks;
+    if (!readChunks(&chunks, error))
+        return false;
+    if (chunks.isEmpty())
+        return writeSize(m_dataOffset - 4, 0, error) && writeSize(4, m_dataOffset - HeaderSize, error) &&
+               file.truncate(quint64(m_dataOffset + m_dataSize), error);
+    *room = even(std::max(qint64(file.size()), end + std::max<qint64>(Gap, chunks.size())));
+    return file.writeAt(quint64(*room), chunks, error) && file.sync(error) &&
+           writeSize(4, *room + chunks.size() - HeaderSize, error) &&
+           file.writeAt(quint64(audioEnd()), RiffFile::filler(*room - audioEnd()), error);
+}
+
+/// Puts what belongs to the memo right behind the audio again.
+void WavWriter::closeGap() {
+    DiskFile &file = m_target.file();
+    QByteArray chunks;
+    const qint64 from = audioEnd();
+    if (!readChunks(&chunks, nullptr) || chunks.isEmpty() || from + chunks.size() >= qint64(file.size()))
+        return;
+    // Both copies have their place for a moment.
+    qint64 room = 0;
+    const bool isCopied = makeRoom(from + chunks.size() + HeaderSize, &room, nullptr) &&
+                          file.writeAt(quint64(from + HeaderSize),
+                              chunks.sliced(HeaderSize) + RiffFile::filler(room - from - chunks.size())) &&
+                          file.sync() && file.writeAt(quint64(from), chunks.first(HeaderSize));
+    if (isCopied && writeSize(4, from + chunks.size() - HeaderSize, nullptr) && file.sync())
+        file.truncate(quint64(from + chunks.size()));
+}
+
+qint64 WavWriter::audioEnd() const {
+    return even(m_dataOffset + m_dataSize);
+}
+
+/// The end of the audio where no filler follows it.
+qint64 WavWriter::fillerEnd() {
+    const QByteArray header = m_target.file().readAt(quint64(audioEnd()), HeaderSize);
+    const bool isFiller = !header.isNull() && RiffFile::isFiller(qFromBigEndian<quint32>(header.constData()));
+    return audioEnd() + (isFiller ? HeaderSize + qFromLittleEndian<quint32>(header.constData() + 4) : 0);
+}
+
+/// Whether the file says that it's unfinished. Others may put chunks into it while it grows, which ends that.
+bool WavWriter::readMark(bool *isMarked, Error *error) {
+    quint32 riffSize = 0, dataSize = 0;
+    if (!m_target.file().readAt(4, &riffSize, sizeof riffSize, error) ||
+        !m_target.file().readAt(quint64(m_dataOffset - 4), &dataSize, sizeof dataSize, error))
+        return false;
+    *isMarked = !dataSize && HeaderSize + qint64(qFromLittleEndian(riffSize)) <= m_dataOffset;
+    return true;
+}
+
+/// What stands behind the audio, without filler.
+bool WavWriter::readChunks(QByteArray *chunks, Error *error) {
+    const DiskFile &file = m_target.file();
+    RiffFile riff;
+    if (!riff.open(file.currentPath(), RiffFile::Access::Read, error))
+        return false;
+    for (const RiffFile::Chunk &chunk : riff.chunks()) {
+        if (chunk.offset < m_dataOffset || RiffFile::isFiller(chunk.identifier))
+            continue;
+        const QByteArray bytes = file.readAt(quint64(chunk.offset), quint64(HeaderSize + chunk.size), error);
+        if (bytes.isNull())
+            return false;
+        *chunks += bytes + QByteArray(chunk.size & 1, '\0');
+    }
+    return true;
+}
+
+bool WavWriter::writeSize(qint64 offset, qint64 size, Error *error) {
+    if (size > std::numeric_limits<quint32>::max())
+        return fail(error, Error::fromErrno(EFBIG, m_target.file().path(), true));
+    const quint32 bytes = qToLittleEndian(quint32(size));
+    return m_target.file().writeAt(
+        quint64(offset), QByteArrayView(reinterpret_cast<const char *>(&bytes), sizeof bytes), error);
 }
 
 bool WavWriter::finish(Error *error) {
     if (!m_isOpen)
         return fail(error, m_failure);
     m_isOpen = false;
-    if (m_isMarked) {
+    {
         const DiskFile::Lock lock(m_target.file());
         Error failure;
-        // Whatever happened to a recording, it's closed with all that it got.
-        const QByteArray padding(m_dataSize & 1, '\0');
-        const quint64 audioEnd = quint64(m_dataOffset + m_dataSize);
-        const bool complete =
-            takeChunks(&failure) && m_target.file().writeAt(audioEnd, padding + m_chunks, &failure);
-        writeSizes(m_dataSize, complete ? m_chunks.size() : 0, &failure);
-        if (m_reserved)
-            m_target.file().truncate(m_target.file().size(), &failure);
+        bool isMarked = false;
+        if (readMark(&isMarked, &failure) && isMarked) {
+            // Whatever happened to a recording, it's closed with all that it got.
+            m_target.file().writeAt(
+                quint64(m_dataOffset + m_dataSize), QByteArray(m_dataSize & 1, '\0'), &failure);
+            writeSize(m_dataOffset - 4, m_dataSize, &failure);
+            writeSize(4, audioEnd() - HeaderSize, &failure);
+        } else if (!failure) {
+            // A gap that stays does no harm.
+            closeGap();
+        }
         if (!m_failure)
             m_failure = failure;
     }

@@ -3,7 +3,8 @@
 #include "Platform/Audio/NewFile.h"
 #include "Platform/Audio/Riff.h"
 
-/// PCM in a WAV file. While it grows, its header says that it's unfinished.
+/// PCM in a WAV file. While a new one grows, its header says that it's unfinished. One that has more than
+/// audio is whole at every moment: filler keeps the rest ahead of the audio until it's finished.
 class WavWriter final : public AudioFileWriter {
 public:
     ~WavWriter() override;
@@ -18,19 +19,19 @@ public:
     bool finish(Error *error) override;
 
 private:
-    bool makeRoom(qint64 dataSize, Error *error);
-    bool takeChunks(Error *error);
-    bool writeSizes(qint64 dataSize, qint64 chunksSize, Error *error);
+    bool grow(const QByteArray &bytes, Error *error);
+    bool makeRoom(qint64 end, qint64 *room, Error *error);
+    void closeGap();
+    qint64 audioEnd() const;
+    qint64 fillerEnd();
+    bool readMark(bool *isMarked, Error *error);
+    bool readChunks(QByteArray *chunks, Error *error);
+    bool writeSize(qint64 offset, qint64 size, Error *error);
 
     NewFile m_target;
     RiffFormat m_format;
     // In bytes; the position is counted from the start of the audio.
     qint64 m_dataOffset = 0, m_dataSize = 0, m_position = 0;
-    /// What follows the audio once the file is finished.
-    QByteArray m_chunks;
-    qint64 m_reserved = 0;
     Error m_failure;
     bool m_isOpen = false;
-    /// Whether the header says that it's unfinished.
-    bool m_isMarked = false;
 };

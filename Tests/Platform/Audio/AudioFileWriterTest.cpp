@@ -192,29 +192,45 @@ TEST_F(AudioFileWriterTest, RecordingsSurviveAFullDisk) {
 
 TEST_F(AudioFileWriterTest, GrowingWavFileTakesChunks) {
     constexpr quint32 Title = fourCharCode("SVif"), Bookmarks = fourCharCode("SVbl");
-    const AudioBuffer sound = tone({16000, 1}, 1, 440);
+    // An odd number of bytes now and then.
+    AudioFileSettings settings = settingsFor(Type::Wav, {16001, 1});
+    settings.bitDepth = 24;
+    const AudioBuffer sound = tone(settings.format, 1, 440);
     const QString path = folder.filePath(u"a.wav"_qs);
-    auto writer = AudioFileWriter::create(path, settingsFor(Type::Wav, sound.format()), Placement::AtOnce);
-    RiffFile riff;
+    auto writer = AudioFileWriter::create(path, settings, Placement::AtOnce);
+    const QByteArray pictures(5 << 20, 'p');
+    QByteArray title, bookmarks;
     const auto set = [&](quint32 name, const QByteArray &payload) {
+        RiffFile riff;
         ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
         EXPECT_TRUE(riff.setChunk(name, payload));
-        riff.close();
+        (name == Title ? title : bookmarks) = payload;
+    };
+    // Whatever was put in is there at every moment: the program may be killed in the next one.
+    const auto expect = [&](qint64 length) {
+        RiffFile riff;
+        ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+        EXPECT_EQ(riff.length(), length);
+        EXPECT_EQ(riff.chunk(Title), title);
+        EXPECT_EQ(riff.chunk(Bookmarks), bookmarks);
+        EXPECT_FALSE(riff.isUnfinished());
+        EXPECT_NEAR(strength(readAll(*AudioFileReader::open(path)), 440, 0, length), 0.5, 0.01);
     };
     set(Title, "early");
-    EXPECT_TRUE(write(*writer, sound));
-    ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
-    EXPECT_TRUE(riff.isUnfinished());
-    set(Title, "title");
-    set(Bookmarks, "1, 2");
-    EXPECT_TRUE(write(*writer, sound));
-    set(Bookmarks, "1, 2, 3");
+    for (int second = 1; second <= 5; ++second) {
+        EXPECT_TRUE(write(*writer, sound));
+        expect(second * 16001);
+        if (second == 2)
+            set(Bookmarks, pictures);
+        if (second == 3)
+            set(Title, "title");
+        if (second == 4)
+            set(Bookmarks, "1, 2");
+    }
+    set(Title, "late");
     EXPECT_TRUE(writer->finish());
-    ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
-    EXPECT_EQ(riff.length(), 32000);
-    EXPECT_EQ(riff.chunk(Title), "title");
-    EXPECT_EQ(riff.chunk(Bookmarks), "1, 2, 3");
-    EXPECT_NEAR(strength(readAll(*AudioFileReader::open(path)), 440, 0, 32000), 0.5, 0.01);
+    expect(5 * 16001);
+    EXPECT_LT(QFile(path).size(), 5 * 16001 * 3 + 100);
 }
 
 TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
@@ -245,4 +261,28 @@ TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
     writeAt(32000); // behind the end
     writeAt(5000);  // within
     writeAt(40001); // across the end
+}
+
+TEST_F(AudioFileWriterTest, InterruptedAtAnyWriteAWavFileKeepsItsTitle) {
+    constexpr quint32 Title = fourCharCode("SVif");
+    const AudioBuffer sound = tone({16000, 1}, 1, 440);
+    const QString path = folder.filePath(u"a.wav"_qs);
+    bool isInterrupted = true;
+    for (int failing = 1; isInterrupted; ++failing) {
+        make(path, settingsFor(Type::Wav, sound.format()), sound);
+        RiffFile riff;
+        ASSERT_TRUE(
+            riff.open(path, RiffFile::Access::ReadWrite) && riff.setChunk(Title, "title") && riff.close());
+        {
+            FailingFileWrites interrupted(failing);
+            const auto writer = AudioFileWriter::openExisting(path);
+            writer->write(sound.samples(), 5000) && writer->write(sound.samples(5000), 5000);
+            writer->finish();
+            isInterrupted = interrupted.count() >= failing;
+        }
+        ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+        EXPECT_EQ(riff.chunk(Title), "title") << failing;
+        EXPECT_GE(riff.length(), 16000);
+        EXPECT_LE(riff.length(), 26000);
+    }
 }
