@@ -89,8 +89,8 @@ public:
     /// Bluetooth ports are left out where the options don't allow them.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
-    /// Without inputs while the category doesn't record, without outputs while it only records. An output that
-    /// the options don't allow is used where there is no other.
+    /// Without inputs while the category doesn't record, without outputs while it only records. An output
+    /// that the options don't allow is used where there is no other.
     AudioRoute currentRoute() const;
     /// An empty text leaves the choice to the system. A port that is unplugged is preferred again when it
     /// comes back.
