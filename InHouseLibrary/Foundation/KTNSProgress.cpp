@@ -62,6 +62,18 @@ void KTNSProgress::setCurrentProgress(float progress) {
     currentProgressDidChange(progress - previous);
 }
 
+bool KTNSProgress::replaceCurrentProgress(float &previous, float progress) {
+    if (previous == progress)
+        return true;
+    {
+        ChangeScope change(this, KTNSProgressKey);
+        if (!m_currentProgress.compare_exchange_strong(previous, progress))
+            return false;
+    }
+    currentProgressDidChange(progress - previous);
+    return true;
+}
+
 void KTNSProgress::currentProgressDidChange(float difference) {
     if (difference == 0)
         return;
@@ -185,7 +197,6 @@ void KTNSProgress::addSubprogress(const Pointer &child) {
     if (isCanceled())
         child->cancel();
 }
-
 
 QList<KTNSProgress::Pointer> KTNSProgress::subprogresses() const {
     std::lock_guard lock(monitor());

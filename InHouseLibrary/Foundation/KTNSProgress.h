@@ -156,6 +156,11 @@ public:
     void progressDidIncreaseBy(const Pointer &child, float difference) override;
     void progressDidUpdateMaxProgress(const Pointer &child, float maxProgress) override;
 
+protected:
+    /// Sets it only while it is still `previous`; else answers false and what it is in `previous`. For
+    /// figures that another thread may overtake, above all by the end.
+    bool replaceCurrentProgress(float &previous, float progress);
+
 private:
     void currentProgressDidChange(float difference);
     void maxProgressDidChange(float maxProgress);

@@ -7,12 +7,9 @@
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
 #include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
 #include "Platform/Kernel/CloudContainer.h"
-#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileCoordinator.h"
 #include "Platform/Kernel/MetadataQuery.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/PropertyList.h"
-#include "Platform/Kernel/SystemLog.h"
 
 #include <cerrno>
 
@@ -26,10 +23,13 @@ public:
         : m_progress(progress) {
         if (!m_progress)
             return;
-        m_progress->setProgressProcessorBlock(
-            [coordinator = m_coordinator](const Progress &) { coordinator->cancel(); });
+        const auto cancel = [isCancelled = m_isCancelled, coordinator = m_coordinator](const Progress &) {
+            *isCancelled = true;
+            coordinator->cancel();
+        };
+        m_progress->setProgressProcessorBlock(cancel);
         if (m_progress->isCanceled())
-            m_coordinator->cancel();
+            cancel(m_progress);
     }
     ~Coordination() {
         if (m_progress)
@@ -39,27 +39,21 @@ public:
     Coordination &operator=(const Coordination &) = delete;
     FileCoordinator *operator->() const { return m_coordinator.get(); }
 
+    /// Has the cloud bring an item with all below it, which a coordinated read of a folder doesn't. For
+    /// accessors: what is here then stays here until they are done.
+    bool fetchAll(const Url &item, Error *error) const {
+        const auto cloud = CloudContainer::shared();
+        return !cloud || !cloud->isUbiquitous(item) || cloud->waitForTree(item, *m_isCancelled, error);
+    }
+
 private:
     const Progress m_progress;
+    const std::shared_ptr<std::atomic<bool>> m_isCancelled = std::make_shared<std::atomic<bool>>(false);
     const std::shared_ptr<FileCoordinator> m_coordinator = std::make_shared<FileCoordinator>();
 };
 
 Error noSuchFile(const Url &url) {
     return Error::cocoa(CocoaError::FileNoSuchFile, url.path());
-}
-
-/// Has the cloud bring all files of an item. A coordinated read of a folder brings none.
-bool fetchAll(const Coordination &coordination, const Url &item, Error *error) {
-    if (!KT_isUbiquitous(item))
-        return true;
-    const auto fetch = [&](const Url &file) {
-        return coordination->read(
-            file, 0, [](const Url &) {}, error);
-    };
-    const QStringList paths = FileManager::defaultManager().subpaths(item.path());
-    return fetch(item) && std::all_of(paths.begin(), paths.end(), [&](const QString &path) {
-        return fetch(Url::fromFilePath(item.path() + '/' + path));
-    });
 }
 
 /// A folder on a volume that has gone, or whose server has, needs the user.
@@ -105,13 +99,14 @@ std::shared_ptr<KTNSFileManagerUbiquitous> KTNSFileManagerUbiquitous::defaultMan
 
 Url KTNSFileManagerUbiquitous::ubiquitousURLForURL(const Url &url) const {
     const Url base = baseURL();
-    if (!base.host().isEmpty() && !base.isFileUrl()) {
-        const auto container = CloudContainer::shared();
-        return container ? fileBelow(container->containerURL(base.host()), url) : Url();
-    }
-    if (base.path().size() > 1)
+    const bool isFolder = base.path().size() > 1 && (base.isFileUrl() || base.host().isEmpty());
+    if (isFolder)
         return fileBelow(Url::fromFilePath(base.path(), true), url);
-    return url ? Url::fromFilePath(url.path(), url.hasFolderPath()) : Url();
+    if (!url || (url.isFileUrl() && base.host().isEmpty()))
+        return url;
+    const auto container = CloudContainer::shared();
+    const Url root = container ? container->containerURL(base ? base.host() : url.host()) : Url();
+    return fileBelow(base ? fileBelow(root, base) : root, url);
 }
 
 bool KTNSFileManagerUbiquitous::write(const Url &url, unsigned options, Error *error,
@@ -165,11 +160,12 @@ Url KTNSFileManagerUbiquitous::doCopyItem(
     const Url target = ubiquitousURLForURL(toURL);
     Error reason = !source ? noSuchFile(url) : !target ? noSuchFile(toURL) : Error();
     bool success = false;
-    if (const Coordination coordination(progress); !reason && fetchAll(coordination, source, &reason))
+    if (const Coordination coordination(progress); !reason)
         coordination->readAndWrite(
             source, 0, target, FileCoordinator::WritingForReplacing,
             [&](const Url &from, const Url &to) {
-                success = bool(KTNSFileManagerLocal::doCopyItem(from, to, &reason, progress));
+                success = coordination.fetchAll(from, &reason) &&
+                          KTNSFileManagerLocal::doCopyItem(from, to, &reason, progress);
             },
             &reason);
     return finish(toURL, success, reason, error, progress);
@@ -181,13 +177,13 @@ Url KTNSFileManagerUbiquitous::doMoveItem(
     const Url target = ubiquitousURLForURL(toURL);
     Error reason = !source ? noSuchFile(url) : !target ? noSuchFile(toURL) : Error();
     bool success = false;
-    // What leaves the cloud takes its content along.
-    if (const Coordination coordination(progress);
-        !reason && (KT_isUbiquitous(target) || fetchAll(coordination, source, &reason)))
+    if (const Coordination coordination(progress); !reason)
         coordination->writeBoth(
             source, FileCoordinator::WritingForMoving, target, FileCoordinator::WritingForReplacing,
             [&](const Url &from, const Url &to) {
-                success = bool(KTNSFileManagerLocal::doMoveItem(from, to, &reason, progress));
+                // What leaves the cloud takes its content along.
+                success = (KT_isUbiquitous(to) || coordination.fetchAll(from, &reason)) &&
+                          KTNSFileManagerLocal::doMoveItem(from, to, &reason, progress);
                 if (success)
                     coordination->itemMoved(from, to);
             },
@@ -257,6 +253,8 @@ MappedFile KTNSFileManagerUbiquitous::doContents(
     if (progress) {
         if (!download->isStopped())
             download->setProgressFinishedWithError(reason);
+        else if (!reason)
+            progress->ignoreFailedSubprogress(download);
         // Now, since the given progress ends with its last step.
         progress->setError(reason);
         step->setProgressFinishedWithError();
@@ -277,7 +275,7 @@ std::optional<QStringList> KTNSFileManagerUbiquitous::doContentsOfDirectory(
         reason = noSuchFile(url);
     else
         items = isOrdinary ? itemsInFolder(folder, contentsAttributes, &reason, progress)
-                           : itemsInCloud(folder, &reason, progress);
+                           : itemsInCloud(*cloud, folder, &reason, progress);
     if (items && contentsAttributes)
         *contentsAttributes = items->second;
     return finish(
@@ -285,46 +283,13 @@ std::optional<QStringList> KTNSFileManagerUbiquitous::doContentsOfDirectory(
 }
 
 std::optional<KTNSFileManagerUbiquitous::Items> KTNSFileManagerUbiquitous::itemsInCloud(
-    const Url &folder, Error *error, const Progress &progress) const {
-    bool isFolder = false;
-    if (!KT_fileExistsAtURL(folder, &isFolder) || !isFolder) {
-        fail(error, Error::cocoa(CocoaError::FileReadNoSuchFile, folder.path()));
+    const CloudContainer &cloud, const Url &folder, Error *error, const Progress &progress) {
+    Error reason;
+    const auto results = MetadataQuery::itemsInFolder(cloud, folder, &reason);
+    if (reason) {
+        fail(error, reason);
         return std::nullopt;
     }
-    const auto ended = std::make_shared<Semaphore>();
-    const auto query = make<MetadataQuery>();
-    const Observation gathering = NotificationCenter::defaultCenter().addObserver(
-        NSMetadataQueryDidFinishGatheringNotification, [ended](const Notification &) { ended->signal(); },
-        query);
-    const auto depth = folder.pathComponents().size() + 1;
-    query->setSearchScopes({folder});
-    query->setPredicate(Predicate::comparison(Expression::count(NSMetadataItemURLKey + ".pathComponents"),
-        Predicate::Operator::Equal, Expression::constant(depth)));
-    query->setOperationQueue(DispatchQueue::global());
-    if (!query->start()) {
-        systemLog("Querry not started");
-        fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable, folder.path()));
-        return std::nullopt;
-    }
-    if (progress)
-        progress->setProgressProcessorBlock([ended](const Progress &) { ended->signal(); });
-    if (progress && progress->isCanceled())
-        ended->signal();
-    MainLoop &loop = MainLoop::shared();
-    if (!loop.isMainThread())
-        ended->wait();
-    else
-        while (!loop.runUntil([&] { return ended->wait(0); }, 0.1)) {
-        }
-    query->disableUpdates();
-    query->stop();
-    if (progress)
-        progress->setProgressProcessorBlock({});
-    if (progress && progress->isCanceled()) {
-        fail(error, Error::cocoa(CocoaError::UserCancelled, folder.path()));
-        return std::nullopt;
-    }
-    const auto results = query->results();
     if (progress && !results.isEmpty())
         progress->setMaxProgress(float(results.size()));
     Items items;

@@ -2,6 +2,8 @@
 
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 
+class CloudContainer;
+
 /// The cloud container as a store.
 ///
 /// All work is coordinated with whoever else uses the files. Files that aren't on this device are listed and
@@ -9,7 +11,8 @@
 /// Without anybody signed in, listing fails with UbiquityServerNotAvailable.
 ///
 /// Where the base URL's host names a container, items lie in that one; else below the base URL's path.
-/// Without a base URL, an item URL's path is the file's own.
+/// Without a base URL, file URLs are taken as they are, and others name the container by their own host: none
+/// for the usual one.
 class KTNSFileManagerUbiquitous : public KTNSFileManagerLocal {
 public:
     /// Without a base URL.
@@ -52,7 +55,8 @@ private:
     /// Runs `work` on the item's file, alone with it. True when that answers true.
     bool write(const Url &url, unsigned options, Error *error, const Progress &progress,
         const std::function<bool(const Url &file)> &work) const;
-    std::optional<Items> itemsInCloud(const Url &folder, Error *error, const Progress &progress) const;
+    static std::optional<Items> itemsInCloud(
+        const CloudContainer &cloud, const Url &folder, Error *error, const Progress &progress);
     std::optional<Items> itemsInFolder(
         const Url &folder, bool withAttributes, Error *error, const Progress &progress);
 

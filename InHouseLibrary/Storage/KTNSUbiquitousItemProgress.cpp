@@ -62,10 +62,15 @@ void KTNSUbiquitousItemProgress::startCoordinatingURL() {
 
 void KTNSUbiquitousItemProgress::setCurrentProgress(float progress) {
     KTNSProgress::setCurrentProgress(progress);
-    // A real figure takes the estimate's place.
-    Timer ended;
-    const std::lock_guard lock(monitor());
-    std::swap(ended, m_progressUpdateTimer);
+    endEstimate();
+}
+
+/// A figure takes the estimate's place, but never that of the end, which may come on another thread just now.
+void KTNSUbiquitousItemProgress::showFigure(float figure) {
+    endEstimate();
+    float shown = currentProgress();
+    while (shown < maxProgress() && !replaceCurrentProgress(shown, figure)) {
+    }
 }
 
 void KTNSUbiquitousItemProgress::progressFinished() {
@@ -127,8 +132,10 @@ void KTNSUbiquitousItemProgress::setupAndStartQuery() {
         m_gathered = center.addObserver(NSMetadataQueryDidFinishGatheringNotification, notified, query);
         m_updated = center.addObserver(NSMetadataQueryDidUpdateNotification, notified, query);
     }
-    if (!query->start())
+    if (!query->start()) {
         systemLog("Not started");
+        setProgressFailedWithError(Error::cocoa(CocoaError::UbiquityServerNotAvailable, m_url.path()));
+    }
 }
 
 void KTNSUbiquitousItemProgress::queryNotification() {
@@ -140,7 +147,10 @@ void KTNSUbiquitousItemProgress::queryNotification() {
     if (!query)
         return;
     query->disableUpdates();
-    for (const auto &item : query->results()) {
+    const auto results = query->results();
+    if (results.isEmpty())
+        setProgressFailedWithError(Error::cocoa(CocoaError::FileNoSuchFile, m_url.path()));
+    for (const auto &item : results) {
         if (item->valueForAttribute(NSMetadataItemPathKey) != m_url.path())
             break;
         const bool isUpload = m_type == Upload;
@@ -156,7 +166,7 @@ void KTNSUbiquitousItemProgress::queryNotification() {
             item->valueForAttribute(isUpload ? NSMetadataUbiquitousItemPercentUploadedKey
                                              : NSMetadataUbiquitousItemPercentDownloadedKey);
         if (percent.isValid())
-            setCurrentProgress(percent.toFloat() / 100 * maxProgress());
+            showFigure(percent.toFloat() / 100 * maxProgress());
         const QVariant error =
             item->valueForAttribute(isUpload ? NSMetadataUbiquitousItemUploadingErrorKey
                                              : NSMetadataUbiquitousItemDownloadingErrorKey);
@@ -199,7 +209,7 @@ void KTNSUbiquitousItemProgress::setMaxProgressFromFileSize() {
 void KTNSUbiquitousItemProgress::setCurrentProgressFromFileSize() {
     const auto size = KT_attributesOfItemAtURL(m_url).value(FileAttribute::size).toFloat();
     if (size > 0 && !isStopped())
-        setCurrentProgress(size);
+        showFigure(size);
 }
 
 // The estimate
@@ -212,22 +222,30 @@ void KTNSUbiquitousItemProgress::setupProgressUpdateTimer() {
             static_cast<KTNSUbiquitousItemProgress &>(*self).setCurrentProgressBaseOnElapsedTime();
     });
     const std::lock_guard lock(monitor());
+    if (!isStopped())
+        std::swap(timer, m_progressUpdateTimer);
+}
+
+void KTNSUbiquitousItemProgress::endEstimate() {
+    Timer timer;
+    const std::lock_guard lock(monitor());
     std::swap(timer, m_progressUpdateTimer);
 }
 
 void KTNSUbiquitousItemProgress::setCurrentProgressBaseOnElapsedTime() {
+    float shown = currentProgress();
     {
         const std::lock_guard lock(monitor());
         if (!m_progressUpdateTimer.isValid())
             return;
     }
-    if (currentProgressPercentage() > 0.5f)
+    if (shown > 0.5f * maxProgress())
         return;
     double speed = averageSpeed();
     if (speed == 0)
         speed = m_isLocalURL ? fastestBytesPerSecond : slowBytesPerSecond;
     const double bytes = speed * (MainLoop::shared().uptime() - m_startTime);
-    KTNSProgress::setCurrentProgress(float(std::min(bytes, double(maxProgress())) * 0.5));
+    replaceCurrentProgress(shown, float(std::min(bytes, double(maxProgress())) * 0.5));
 }
 
 void KTNSUbiquitousItemProgress::updateAverageSpeedForFinishingNow() {

@@ -9,7 +9,8 @@ class MetadataQuery;
 extern std::atomic<double> KTNSUbiquitousItemProgressAverageDownloadBytesPerSecond;
 extern std::atomic<double> KTNSUbiquitousItemProgressAverageUploadBytesPerSecond;
 
-/// Follows one file while it comes from the cloud container or goes there, and ends with its transfer.
+/// Follows one file while it comes from the cloud container or goes there, and ends with its transfer, or
+/// with an error when the file has gone or nobody is signed in.
 ///
 /// For any other file it shows how the file grows, and whoever works with the file ends it. Until there is a
 /// real figure, it shows an estimate of up to a half.
@@ -48,6 +49,8 @@ private:
     void setCurrentProgressFromFileSize();
     void setupProgressUpdateTimer();
     void setCurrentProgressBaseOnElapsedTime();
+    void endEstimate();
+    void showFigure(float figure);
     void updateAverageSpeedForFinishingNow();
     std::atomic<double> &averageSpeed() const;
 

@@ -68,6 +68,8 @@ bool CloudContainer::isUbiquitous(const Url &url) const {
 }
 
 bool CloudContainer::startDownloading(const Url &url, Error *error) {
+    if (identityToken().isNull())
+        return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable, url.path()));
     return FileManager::defaultManager().fileExists(url.path()) ||
            fail(error, Error::cocoa(CocoaError::FileReadNoSuchFile, url.path()));
 }
@@ -93,6 +95,14 @@ bool CloudContainer::waitForDownload(const Url &url, const std::atomic<bool> &is
     }
 }
 
+bool CloudContainer::waitForTree(const Url &item, const std::atomic<bool> &isCancelled, Error *error) {
+    const QStringList below = FileManager::defaultManager().subpaths(item.path());
+    return waitForDownload(item, isCancelled, error) &&
+           std::all_of(below.begin(), below.end(), [&](const QString &path) {
+               return waitForDownload(Url::fromFilePath(item.path() + '/' + path, false), isCancelled, error);
+           });
+}
+
 void CloudContainer::wakeWaiting() {
     const std::lock_guard lock(waiting().mutex);
     ++waiting().count;
@@ -113,7 +123,7 @@ bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &
     coordinator.writeBoth(
         item, FileCoordinator::WritingForMoving, destination, FileCoordinator::WritingForReplacing,
         [&](const Url &from, const Url &to) {
-            hasMoved = (ubiquitous || waitForDownload(from, false, &reason)) &&
+            hasMoved = (ubiquitous || waitForTree(from, false, &reason)) &&
                        FileManager::defaultManager().moveItem(from.path(), to.path(), &reason);
             if (hasMoved)
                 coordinator.itemMoved(from, to);

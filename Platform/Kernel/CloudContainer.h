@@ -20,8 +20,10 @@ struct CloudTransfer {
 ///
 /// This class takes a folder that another program keeps in step with the other devices: all files in it are
 /// here and current. A service that fetches files only when they are needed overrides the virtual functions.
-/// A file of its that isn't here then stands in the folder with its name, size and dates, but can't be read;
-/// who reads under file coordination gets its content first.
+/// A file of its that isn't here then stands in the folder with its name, size, dates and permissions, but
+/// without its content; who reads under file coordination gets its content first. That reader has the file
+/// already, so the service must not coordinate while it brings the content. Every transfer that can't go on
+/// ends with an error, also when the user signs out.
 ///
 /// Any thread may call it. Observable key: "transfers", for whatever happens to the files' transfers.
 class CloudContainer : public Object {
@@ -42,18 +44,20 @@ public:
     /// Whether the file belongs to the container.
     bool isUbiquitous(const Url &url) const;
 
-    // Done for folders, and for what doesn't exist.
+    // Done for folders, for what doesn't exist and for files elsewhere.
     virtual CloudTransfer download(const Url &) const { return {}; }
     virtual CloudTransfer upload(const Url &) const { return {}; }
     /// Whether this device has the file's newest version.
     bool isDownloadedAndCurrent(const Url &url) const { return download(url).isDone; }
-    /// Answers at once.
+    /// Answers at once. Fails when nobody is signed in.
     virtual bool startDownloading(const Url &url, Error *error = nullptr);
     /// Starts it and waits for its end. After `isCancelled` was set, wakeWaiting() ends the wait.
     bool waitForDownload(const Url &url, const std::atomic<bool> &isCancelled, Error *error = nullptr);
+    /// The same for an item with all below it.
+    bool waitForTree(const Url &item, const std::atomic<bool> &isCancelled, Error *error = nullptr);
     static void wakeWaiting();
 
-    /// Moves a file into the container or, with its content, out of it. Fails where one of the name exists.
+    /// Moves an item into the container or, with its content, out of it. Fails where one of the name exists.
     virtual bool setUbiquitous(
         bool ubiquitous, const Url &item, const Url &destination, Error *error = nullptr);
 

@@ -67,7 +67,7 @@ bool fetchContent(const FileRequest &request, Error *error) {
     const std::shared_ptr<CloudContainer> cloud = CloudContainer::shared();
     for (size_t index = 0; cloud && index < request.places().size(); ++index) {
         const Url url = request.url(index);
-        if (needsContent(request.places()[index]) && cloud->isUbiquitous(url) &&
+        if (needsContent(request.places()[index]) &&
             !cloud->waitForDownload(url, *request.owner().coordinator, error))
             return false;
     }

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/TypeRegistry.h"
 
 namespace {
@@ -45,6 +46,30 @@ QVariantMap valuesOf(const Url &url, const QVariantMap &attributes, const CloudC
     add(NSMetadataItemFSCreationDateKey, attributes.value(FileAttribute::creationDate));
     add(NSMetadataItemFSContentChangeDateKey, attributes.value(FileAttribute::modificationDate));
     return values;
+}
+
+/// Null when there is none that fits.
+std::shared_ptr<MetadataItem> itemAt(
+    const QString &path, const CloudContainer &container, const Predicate &predicate) {
+    const QVariantMap attributes = FileManager::defaultManager().attributesOfItem(path);
+    if (attributes.isEmpty())
+        return nullptr;
+    const bool isFolder = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
+    const auto item = make<MetadataItem>(valuesOf(Url::fromFilePath(path, isFolder), attributes, container));
+    return predicate.evaluate(variantOf(item)) ? item : nullptr;
+}
+
+/// The items that fit, of these paths below the folder. Hidden files never do.
+QList<std::shared_ptr<MetadataItem>> itemsBelow(const Url &folder, const QStringList &paths,
+    const CloudContainer &container, const Predicate &predicate) {
+    QList<std::shared_ptr<MetadataItem>> items;
+    for (const QString &path : paths) {
+        const auto item = itemAt(folder.path() + '/' + path, container, predicate);
+        if (item && (!Paths::lastPathComponent(path).startsWith('.') ||
+                        item->valueForAttribute(NSMetadataItemContentTypeKey) == TypeIdentifier::folder))
+            items.append(item);
+    }
+    return items;
 }
 
 /// An item is of a type when the type is one of its tree.
@@ -151,6 +176,12 @@ QList<std::shared_ptr<MetadataItem>> MetadataQuery::results() const {
     return m_results;
 }
 
+QList<std::shared_ptr<MetadataItem>> MetadataQuery::itemsInFolder(
+    const CloudContainer &container, const Url &folder, Error *error) {
+    return itemsBelow(
+        folder, FileManager::defaultManager().contentsOfFolder(folder.path(), error), container, true);
+}
+
 void MetadataQuery::scheduleUpdate() {
     const std::lock_guard lock(monitor());
     if (!m_container || m_update.isValid())
@@ -170,23 +201,12 @@ void MetadataQuery::gather() {
                           isAscending = m_isAscending, queue = m_queue ? m_queue : DispatchQueue::main()] {
         QList<std::shared_ptr<MetadataItem>> found;
         const FileManager &files = FileManager::defaultManager();
-        const auto consider = [&](const QString &path) {
-            const QVariantMap attributes = files.attributesOfItem(path);
-            const bool isFolder = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
-            const Url url = Url::fromFilePath(path, isFolder);
-            if (attributes.isEmpty() || (!isFolder && url.lastPathComponent().startsWith('.')))
-                return;
-            const auto item = make<MetadataItem>(valuesOf(url, attributes, *container));
-            if (predicate.evaluate(variantOf(item)))
-                found.append(item);
-        };
         for (const Url &scope : scopes.isEmpty() ? QList<Url>{container->documentsURL()} : scopes) {
             bool isFolder = false;
-            if (files.fileExists(scope.path(), &isFolder) && !isFolder)
-                consider(scope.path());
-            else if (isFolder)
-                for (const QString &item : files.subpaths(scope.path()))
-                    consider(scope.path() + '/' + item);
+            if (files.fileExists(scope.path(), &isFolder) && isFolder)
+                found += itemsBelow(scope, files.subpaths(scope.path()), *container, predicate);
+            else if (const auto item = itemAt(scope.path(), *container, predicate))
+                found.append(item);
         }
         if (!sortKey.isEmpty())
             std::stable_sort(found.begin(), found.end(), [&](const auto &left, const auto &right) {

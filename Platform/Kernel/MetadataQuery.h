@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/MetadataItem.h"
 #include "Platform/Kernel/Predicate.h"
@@ -60,6 +61,10 @@ public:
     void disableUpdates();
     void enableUpdates();
     QList<std::shared_ptr<MetadataItem>> results() const;
+
+    /// What a query would find in the folder itself, without those below it, and at once.
+    static QList<std::shared_ptr<MetadataItem>> itemsInFolder(
+        const CloudContainer &container, const Url &folder, Error *error = nullptr);
 
 private:
     void gather();

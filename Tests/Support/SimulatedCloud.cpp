@@ -65,11 +65,12 @@ bool SimulatedCloud::startDownloading(const Url &url, Error *error) {
 Url SimulatedCloud::save(const QString &path, const QByteArray &contents) {
     const Url url = documentsURL().appendingPathComponent(path);
     EXPECT_TRUE(FileManager::defaultManager().writeFile({}, url.path()));
-    QFile file(url.path());
-    EXPECT_TRUE(file.resize(contents.size()) && file.setPermissions({}));
+    auto file = std::make_unique<QFile>(url.path());
+    EXPECT_TRUE(file->open(QFile::ReadWrite) && file->resize(contents.size()));
     const qint64 number = numberOf(url);
     {
         const std::lock_guard lock(m_mutex);
+        m_placeholders.push_back(std::move(file));
         m_away[number] = contents;
         m_downloads[number] = {.isDone = false};
     }
@@ -89,8 +90,7 @@ void SimulatedCloud::setDownload(const Url &url, const CloudTransfer &transfer) 
         const std::lock_guard lock(m_mutex);
         m_downloads[number] = transfer;
         if (const auto away = m_away.find(number); transfer.isDone && away != m_away.end()) {
-            EXPECT_TRUE(FileManager::defaultManager().writeFile(
-                away->second, url.path(), nullptr, {{FileAttribute::permissions, 0644}}));
+            EXPECT_TRUE(FileManager::defaultManager().writeFile(away->second, url.path()));
             m_away.erase(away);
         }
     }

@@ -3,6 +3,7 @@
 #include "Platform/Kernel/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
 
+#include <QFile>
 #include <QTemporaryDir>
 
 #include <map>
@@ -47,6 +48,8 @@ private:
     // By the files' numbers.
     std::map<qint64, QByteArray> m_away;
     std::map<qint64, CloudTransfer> m_downloads, m_uploads;
+    /// Kept open, so that no other file gets the number of one that has gone.
+    std::vector<std::unique_ptr<QFile>> m_placeholders;
     // By their paths.
     std::map<QString, QList<Url>> m_conflicts, m_resolved;
 };

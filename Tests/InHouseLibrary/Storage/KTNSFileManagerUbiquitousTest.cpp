@@ -63,6 +63,7 @@ TEST_F(KTNSFileManagerUbiquitousTest, KeepsTheContractInTheCloudAndInPickedFolde
 }
 
 TEST_F(KTNSFileManagerUbiquitousTest, KnowsFilesThatAreElsewhere) {
+    QTemporaryDir outside;
     files.createFolder(cloud->documentsURL().path() + "/folder", false);
     files.createFolder(cloud->documentsURL().path() + "/folder2", false);
     cloud->save("folder/away.m4a", "12345");
@@ -71,7 +72,10 @@ TEST_F(KTNSFileManagerUbiquitousTest, KnowsFilesThatAreElsewhere) {
     // The same folder by way of the container's identifier.
     const auto whole = make<KTNSFileManagerUbiquitous>();
     whole->setBaseURL(Url::fromString("ubiquitous://iCloud.com.vexmora.Sonvera2/"));
-    for (const auto &[manager, folder] : {std::pair(store, at("folder")), {whole, at("Documents/folder")}}) {
+    // An account's manager, whose URLs alone tell where.
+    const auto plain = make<KTNSFileManagerUbiquitous>();
+    for (const auto &[manager, folder] :
+        {std::pair(store, at("folder")), {whole, at("Documents/folder")}, {plain, at("Documents/folder")}}) {
         KTNSFileManager::AttributesList items;
         const QStringList names =
             manager->contentsOfDirectoryAtURL(folder, &error, &items).value_or(QStringList());
@@ -84,10 +88,14 @@ TEST_F(KTNSFileManagerUbiquitousTest, KnowsFilesThatAreElsewhere) {
         EXPECT_EQ(manager->attributesOfItemAtURL(item).value(FileAttribute::size), 5);
         EXPECT_FALSE(manager->createFileAtURL(item, Url::fromFilePath("/etc/hostname")));
     }
+    EXPECT_TRUE(store->createFileAtURL(at("folder2/other"), MappedFile("new"), {{KTNSFileVersion, "1"}}));
+    EXPECT_EQ(store->contentsAtURL(at("folder2/other")).toByteArray(), "new");
     EXPECT_FALSE(cloud->asked.wait(0)) << "none of this needs the content";
     EXPECT_FALSE(store->ubiquitousURLForURL({}));
     cloud->signIn({});
     EXPECT_FALSE(whole->ubiquitousURLForURL(at("Documents")));
+    EXPECT_FALSE(plain->createFileAtURL(at(outside.filePath("file")), MappedFile("x")));
+    EXPECT_FALSE(files.fileExists(outside.filePath("file"))) << "no account reaches the whole device";
 }
 
 TEST_F(KTNSFileManagerUbiquitousTest, ReadsAFileOnceItHasCome) {
@@ -139,11 +147,31 @@ TEST_F(KTNSFileManagerUbiquitousTest, TakesContentAlong) {
     const Url away = cloud->save("away", "text");
     EXPECT_TRUE(store->moveItemAtURL(at("away"), at("moved"), &error));
     EXPECT_FALSE(cloud->isDownloadedAndCurrent(cloud->documentsURL().appendingPathComponent("moved")));
-    cloud->isFast = true;
+    files.createFolder(documents + "/leaving", false);
+    EXPECT_TRUE(store->moveItemAtURL(at("moved"), at("leaving/memo"), &error));
+
+    // Out of it, all of it or nothing.
     QTemporaryDir outside;
-    EXPECT_TRUE(KTNSFileManagerUbiquitous::defaultManager()->moveItemAtURL(
-        cloud->documentsURL().appendingPathComponent("moved"), Url::fromFilePath(outside.filePath("memo"))));
-    EXPECT_EQ(files.contentsOfFile(outside.filePath("memo")), "text");
+    const auto leave = [&](const KTNSFileManager::Progress &progress) {
+        return KTNSFileManagerUbiquitous::defaultManager()->moveItemAtURL(
+            cloud->documentsURL().appendingPathComponent("leaving"),
+            Url::fromFilePath(outside.filePath("here")), &error, progress);
+    };
+    while (cloud->asked.wait(0)) {
+    }
+    const auto progress = KTNSProgress::progress();
+    std::thread canceller([&] {
+        cloud->asked.wait();
+        progress->cancel();
+    });
+    EXPECT_FALSE(leave(progress));
+    canceller.join();
+    EXPECT_TRUE(error.isCancelled());
+    EXPECT_TRUE(files.fileExists(documents + "/leaving/memo"));
+    EXPECT_FALSE(files.fileExists(outside.filePath("here")));
+    cloud->isFast = true;
+    EXPECT_TRUE(leave(nullptr));
+    EXPECT_EQ(files.contentsOfFile(outside.filePath("here/memo")), "text");
 }
 
 TEST_F(KTNSFileManagerUbiquitousTest, PermissionsSurviveTheirWayThroughStores) {

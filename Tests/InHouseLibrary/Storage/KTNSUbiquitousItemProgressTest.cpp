@@ -56,6 +56,45 @@ TEST_F(KTNSUbiquitousItemProgressTest, ShowsTheCloudsFigures) {
     }
 }
 
+TEST_F(KTNSUbiquitousItemProgressTest, EndsWhenNothingCanComeAnyMore) {
+    const Url url = cloud->save("memo.m4a", "text");
+    const auto progress = Item::progressWithURL(url, Item::Download);
+    DispatchQueue::global()->drain(); // The first look has found it.
+    FileManager::defaultManager().removeItem(url.path());
+    cloud->save("other", "text");
+    EXPECT_TRUE(becomes([&] { return progress->isStopped(); }));
+    EXPECT_TRUE(progress->error().isNoSuchFile());
+
+    const Url hidden = cloud->save(".memo", "text");
+    const auto ofHidden = Item::progressWithURL(hidden, Item::Download);
+    cloud->setDownload(hidden, {});
+    EXPECT_TRUE(becomes([&] { return ofHidden->isComplete(); }));
+
+    cloud->signIn({});
+    const auto without = Item::progressWithURL(url, Item::Download);
+    EXPECT_TRUE(without->error().is(CocoaErrorDomain, CocoaError::UbiquityServerNotAvailable));
+    EXPECT_TRUE(without->isStopped());
+}
+
+TEST_F(KTNSUbiquitousItemProgressTest, LateFiguresDontUndoTheEnd) {
+    const Url url = cloud->save("memo.m4a", "text");
+    for (const Url &followed : {url, fileOfSize(10000)}) {
+        const auto progress = Item::progressWithURL(followed, Item::Download);
+        bool ends = false;
+        // The reader has the file at the very moment when another figure is about to be stored.
+        const Observation reader = progress->observe(
+            KTNSProgressKey,
+            [&](const Change &change) {
+                if (change.isPrior && !std::exchange(ends, true))
+                    progress->setProgressFinishedWithError();
+            },
+            ObservePrior);
+        cloud->setDownload(url, {.isDone = false, .isRunning = true, .percent = 40});
+        EXPECT_TRUE(becomes([&] { return progress->isStopped(); }));
+        EXPECT_TRUE(progress->isComplete());
+    }
+}
+
 TEST_F(KTNSUbiquitousItemProgressTest, StartsDownloadsOnRequestOnly) {
     const Url url = cloud->save("memo.m4a", "text");
     const auto progress = Item::progressWithURL(url, Item::Download);

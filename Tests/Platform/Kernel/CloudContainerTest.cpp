@@ -40,6 +40,12 @@ TEST_F(CloudContainerTest, TakesFilesInAndGivesThemBackWhole) {
     EXPECT_EQ(files.contentsOfFile(local.path()), "text");
     EXPECT_FALSE(files.fileExists(inside.path()));
 
+    const Url pictures = cloud->documentsURL().appendingPathComponent("Images", true);
+    files.createFolder(pictures.path(), false);
+    cloud->save("Images/1", "picture");
+    EXPECT_TRUE(cloud->setUbiquitous(false, pictures, Url::fromFilePath(folder.filePath("Images")), &error));
+    EXPECT_EQ(files.contentsOfFile(folder.filePath("Images/1")), "picture");
+
     files.writeFile("other", inside.path());
     EXPECT_FALSE(cloud->setUbiquitous(true, local, inside, &error));
     EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
