@@ -124,7 +124,6 @@ bool Mpeg4Document::commitRewritten(Error *error) {
         files.removeItem(temporary);
         return false;
     }
-    m_movie = std::move(movie);
-    m_added.clear();
-    return m_file.open(target, DiskFile::Mode::Writing, error);
+    // The new file may have been changed before it's locked, so it's read again.
+    return open(target, DiskFile::Mode::Writing, error);
 }

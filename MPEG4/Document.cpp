@@ -42,7 +42,7 @@ bool Mpeg4Document::create(const QString &path, Error *error) {
 
 bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error) {
     close();
-    if (!m_file.open(path, mode, error))
+    if (mode == DiskFile::Mode::Reading ? !m_file.open(path, mode, error) : !m_file.openLocked(path, error))
         return false;
     if (movieHeader())
         return true;
@@ -59,9 +59,12 @@ void Mpeg4Document::close() {
 }
 
 std::optional<BoxHeader> Mpeg4Document::movieHeader() const {
-    for (const BoxHeader &header : readBoxHeaders(m_file)) {
-        if (header.type == fourCharCode("moov"))
-            return header.size <= largestMovie ? std::optional(header) : std::nullopt;
+    // While another puts a new movie in front of the old one, who reads may come too late for both.
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        for (const BoxHeader &header : readBoxHeaders(m_file)) {
+            if (header.type == fourCharCode("moov"))
+                return header.size <= largestMovie ? std::optional(header) : std::nullopt;
+        }
     }
     return {};
 }

@@ -12,6 +12,9 @@
 ///
 /// At every moment, even after a crash, the file plays and holds the old or the new movie. A file that comes
 /// in fragments can be read, not changed. One thread at a time.
+///
+/// While one is open for writing, another that is opened for writing the same file waits, in this process or
+/// any other: each change builds on the one before.
 class Mpeg4Document {
 public:
     /// Makes a file whose movie has no tracks yet. Fails where something stands already.

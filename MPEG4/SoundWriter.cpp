@@ -222,9 +222,13 @@ bool Mpeg4SoundWriter::end(Error *error) {
 /// Puts the packets into the file, in the place of those that are there. At the end nothing follows them.
 bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
     Mpeg4Document document;
-    QString path = m_place.currentPath();
-    if (!document.open(path, DiskFile::Mode::Writing, error))
-        return false;
+    QString path;
+    Error problem;
+    do {
+        path = m_place.currentPath();
+        if (!document.open(path, DiskFile::Mode::Writing, &problem) && path == m_place.currentPath())
+            return fail(error, problem);
+    } while (!document.isOpen());
     std::vector<Mpeg4Sample> samples;
     Box *track = plainSoundTrack(document, &samples, m_format.sampleRate);
     qint64 end = m_next + m_packets.size(), count = static_cast<qint64>(samples.size());
@@ -254,8 +258,11 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
         setTrackDuration(*track, shown);
         setMovieDuration(movie, std::max(movieDuration(movie), shown));
     }
-    if (!document.commit(error) || !m_place.open(path, DiskFile::Mode::Writing, error))
+    if (!document.commit(error))
         return false;
+    // It may be another file now. If there is none, that one was renamed in this moment and is still known.
+    if (DiskFile place; place.open(path, DiskFile::Mode::Writing))
+        m_place = std::move(place);
     m_next = end;
     m_packets.clear();
     return true;

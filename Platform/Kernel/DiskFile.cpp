@@ -13,12 +13,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-void DiskFile::Lock::set(bool locked) {
+void DiskFile::Lock::set(int descriptor, bool locked) {
     struct flock range = {};
     range.l_type = locked ? F_WRLCK : F_UNLCK;
     range.l_whence = SEEK_SET;
     // A file system without locks has none who would wait for them either.
-    while (::fcntl(m_descriptor, F_OFD_SETLKW, &range) != 0 && errno == EINTR)
+    while (::fcntl(descriptor, F_OFD_SETLKW, &range) != 0 && errno == EINTR)
         continue;
 }
 
@@ -52,6 +52,17 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
         return true;
     close();
     return false;
+}
+
+bool DiskFile::openLocked(const QString &path, Error *error) {
+    struct stat opened, present;
+    do {
+        if (!open(path, Mode::Writing, error))
+            return false;
+        Lock::set(m_descriptor, true);
+    } while (::fstat(m_descriptor, &opened) == 0 && ::stat(systemPath(path).constData(), &present) == 0 &&
+             (opened.st_ino != present.st_ino || opened.st_dev != present.st_dev));
+    return true;
 }
 
 void DiskFile::close() {

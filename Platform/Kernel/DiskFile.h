@@ -19,14 +19,15 @@ public:
     public:
         explicit Lock(const DiskFile &file)
             : m_descriptor(file.m_descriptor) {
-            set(true);
+            set(m_descriptor, true);
         }
-        ~Lock() { set(false); }
+        ~Lock() { set(m_descriptor, false); }
         Lock(const Lock &) = delete;
         Lock &operator=(const Lock &) = delete;
 
     private:
-        void set(bool locked);
+        friend DiskFile;
+        static void set(int descriptor, bool locked);
         const int m_descriptor;
     };
 
@@ -39,6 +40,9 @@ public:
 
     /// Opens a regular file.
     bool open(const QString &path, Mode mode, Error *error = nullptr);
+    /// Opens it for writing and locks it until it's closed. Whoever had the lock may have put another file in
+    /// its place; that one is opened then.
+    bool openLocked(const QString &path, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_descriptor >= 0; }
     const QString &path() const { return m_path; }

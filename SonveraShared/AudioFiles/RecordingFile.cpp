@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Services/KTApplicationUtils.h"
 #include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Kernel/DiskFile.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "SonveraShared/AudioFiles/RecordingFileM4A.h"
@@ -141,6 +142,9 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     if (folder.isNull())
         return false;
     QString copy = folder + u'/' + m_fileURL.lastPathComponent();
+    // What others save meanwhile would be lost with the damaged file.
+    DiskFile damaged;
+    damaged.openLocked(path);
     bool isRepaired = files.copyItem(path, copy, error) &&
                       repairFileAtURL(Url::fromFilePath(copy, false), error) &&
                       files.replaceItem(path, copy, error);

@@ -8,7 +8,9 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 namespace {
 /// A tone with sharp ticks, where encoders change their ways.
@@ -155,6 +157,36 @@ TEST_F(SoundWriterTest, KeepsWhatIsRecordedAndWhatOthersChange) {
     EXPECT_TRUE(writer->finish());
     expectSound();
     EXPECT_EQ(MP4File::fileForReadingFromURL(Url::fromFilePath(path))->metadata().first().value(), "Title");
+}
+
+TEST_F(SoundWriterTest, LosesNothingToOthersWhoSaveAtTheSameTime) {
+    AudioFormat format{16000, 1};
+    make(format, 2);
+    auto writer = open();
+    std::atomic<int> saves = 0;
+    std::atomic<bool> isOver = false;
+    std::thread others([&] {
+        for (; !isOver || saves < 3; ++saves) {
+            auto file = MP4File::fileForUpdatingURL(Url::fromFilePath(path));
+            ASSERT_TRUE(file);
+            file->setMetadata(
+                {MP4MetadataItem("@nam", MP4MetadataItem::itunesKeySpace, QString::number(saves))});
+            ASSERT_TRUE(file->setChapters({{1, QString::number(saves)}}));
+            file->setOptimizeNeeded(saves % 3 == 0);
+            ASSERT_TRUE(file->close());
+        }
+    });
+    for (int second = 0; second < 10; ++second) {
+        put(*writer, ticking(format, 1, 500));
+        EXPECT_TRUE(MP4File::fileForReadingFromURL(Url::fromFilePath(path)));
+    }
+    EXPECT_TRUE(writer->finish());
+    isOver = true;
+    others.join();
+    expectSound();
+    auto file = MP4File::fileForReadingFromURL(Url::fromFilePath(path));
+    EXPECT_EQ(file->metadata().first().value(), QString::number(saves - 1));
+    EXPECT_EQ(file->chapters()->first().title, QString::number(saves - 1));
 }
 
 TEST_F(SoundWriterTest, AFullDiskLeavesAWholeFile) {

@@ -268,6 +268,7 @@ TEST_F(RecordingFileTest, RemovesReferencesToMissingChapters) {
     ASSERT_TRUE(document.open(memo->fileURL().path(), DiskFile::Mode::Writing));
     addReference(*tracksOf(document.movie()).front(), fourCharCode("chap"), 99);
     ASSERT_TRUE(document.commit());
+    document.close();
     EXPECT_TRUE(memo->needsUpdateFormat());
     EXPECT_TRUE(memo->updateFormatAndReturnError());
     EXPECT_FALSE(memo->needsUpdateFormat());
