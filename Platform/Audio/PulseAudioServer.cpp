@@ -63,6 +63,8 @@ Error PulseAudioServer::error() const {
     // Whatever else went wrong, a server that is gone comes first.
     if (!isReady())
         return Error::posix(ECONNRESET);
+    if (m_isSilent)
+        return Error::posix(ETIMEDOUT);
     switch (pa_context_errno(m_context)) {
     case PA_ERR_NOENTITY:
     case PA_ERR_KILLED:
@@ -111,6 +113,7 @@ void PulseAudioServer::disconnect() {
     m_context = nullptr;
     m_activated.clear();
     m_activations = m_questions = m_answers = 0;
+    m_isSilent = false;
 }
 
 void PulseAudioServer::followState() {
@@ -152,15 +155,22 @@ void PulseAudioServer::askForPorts() {
             PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
             self.m_newInputs.clear();
             self.m_newOutputs.clear();
+            self.m_machineMonitors.clear();
             self.m_defaultSource = info ? info->default_source_name : nullptr;
             self.m_defaultSink = info ? info->default_sink_name : nullptr;
+            self.m_asksTooEarly = info && !QByteArrayView(info->server_name).contains("PipeWire");
         },
         this));
     forget(pa_context_get_sink_info_list(
         m_context,
         [](pa_context *, const pa_sink_info *info, int end, void *data) {
-            if (!end && info)
-                static_cast<PulseAudioServer *>(data)->m_newOutputs << portsOf(*info);
+            if (end || !info)
+                return;
+            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
+            self.m_newOutputs << portsOf(*info);
+            // The second is what the system makes up where there is no output.
+            if (info->flags & PA_SINK_HARDWARE || info->name == QByteArrayView("auto_null"))
+                self.m_machineMonitors << info->monitor_source_name;
         },
         this));
     forget(pa_context_get_source_info_list(
@@ -177,6 +187,15 @@ void PulseAudioServer::askForPorts() {
 }
 
 void PulseAudioServer::takePorts() {
+    m_isSilent = false;
+    // Where there's no microphone, the system offers what its output plays. A memo of that would surprise;
+    // who has chosen it in place of a microphone, or has made an output for it, wants it.
+    const auto isMonitor = [this](const PulseAudioPort &place) {
+        return m_machineMonitors.contains(place.device);
+    };
+    if (std::ranges::none_of(
+            m_newInputs, [&](const PulseAudioPort &place) { return place.isPlugged && !isMonitor(place); }))
+        m_newInputs.removeIf(isMonitor);
     sort(m_newInputs, m_defaultSource);
     sort(m_newOutputs, m_defaultSink);
     const auto isSame = [](const QList<PulseAudioPort> &first, const QList<PulseAudioPort> &second) {
@@ -295,7 +314,11 @@ bool PulseAudioServer::finish(pa_operation *operation) {
         return false;
     pa_operation_set_state_callback(
         operation, [](pa_operation *, void *self) { static_cast<PulseAudioServer *>(self)->signal(); }, this);
-    wait([&] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
+    const auto hasEnded = [&] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; };
+    if (!m_isSilent && !wait(hasEnded)) {
+        m_isSilent = true;
+        askForPorts();
+    }
     const bool isDone = pa_operation_get_state(operation) == PA_OPERATION_DONE;
     // An answer that comes too late finds nobody.
     pa_operation_cancel(operation);
@@ -335,7 +358,8 @@ void PulseAudioServer::followRequests(pa_stream *stream) {
 
 void PulseAudioServer::followRequest(pa_stream *stream, const QByteArray &name) {
     if (name == PA_STREAM_EVENT_REQUEST_CORK) {
-        const bool begins = m_interrupted.empty();
+        // Whoever plays again under an interruption hears of it again.
+        const bool begins = m_interrupted.size() == m_left.size();
         m_interrupted.insert(stream);
         if (begins) {
             tell([this] {
@@ -363,7 +387,17 @@ void PulseAudioServer::endInterruption(pa_stream *stream, bool shouldResume) {
 void PulseAudioServer::release(pa_stream *stream) {
     pa_stream_set_read_callback(stream, nullptr, nullptr);
     pa_stream_set_write_callback(stream, nullptr, nullptr);
-    if (!m_interrupted.contains(stream) || pa_stream_get_state(stream) != PA_STREAM_READY)
+    const pa_stream_state_t state = pa_stream_get_state(stream);
+    if (state == PA_STREAM_CREATING) {
+        // The library can't end it yet, and would let it run for ever.
+        pa_stream_set_event_callback(stream, nullptr, nullptr);
+        pa_stream_set_state_callback(
+            stream,
+            [](pa_stream *made, void *self) { static_cast<PulseAudioServer *>(self)->drop(made, false); },
+            this);
+        return;
+    }
+    if (!m_interrupted.contains(stream) || state != PA_STREAM_READY)
         return drop(stream, false);
     m_left.insert(stream);
     pa_stream_set_state_callback(

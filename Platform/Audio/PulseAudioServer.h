@@ -61,6 +61,11 @@ public:
     /// Why the last call failed.
     Error error() const;
 
+    /// Whether a stream that begins with a role during a call is asked to be silent before the library knows
+    /// the stream: the request is lost, and it plays unheard. With PipeWire, a role that comes later would
+    /// cost the stream the volume that the user has given it.
+    bool asksTooEarly() const { return m_asksTooEarly; }
+
     const QList<PulseAudioPort> &ports(Direction direction) const {
         return direction == Direction::Input ? m_inputs : m_outputs;
     }
@@ -72,7 +77,8 @@ public:
 
     /// Lets the callbacks run until the condition holds, but not for long; answers whether it does.
     bool wait(const std::function<bool()> &condition);
-    /// As wait(), for the end of an operation, which it releases.
+    /// As wait(), for the end of an operation, which it releases. A server that didn't answer in time isn't
+    /// waited for again until it has.
     bool finish(pa_operation *operation);
     /// Waits for the server's first answer.
     void waitForPorts();
@@ -106,7 +112,9 @@ private:
 
     QList<PulseAudioPort> m_inputs, m_outputs, m_newInputs, m_newOutputs;
     QByteArray m_defaultSource, m_defaultSink;
-    bool m_hasAnswered = false;
+    /// What the machine's own outputs play.
+    QByteArrayList m_machineMonitors;
+    bool m_hasAnswered = false, m_isSilent = false, m_asksTooEarly = false;
     int m_questions = 0, m_answers = 0;
     /// Calls that wait for the answer of this number.
     std::multimap<int, std::function<void()>> m_callsAfterPorts;

@@ -8,6 +8,7 @@ using Direction = AudioDevices::Direction;
 
 namespace {
 constexpr double CaptureSeconds = 0.02;
+constexpr auto Role = "music";
 
 /// A device with many sockets in one has channels without a place in the room.
 pa_channel_map channelsFor(const PulseAudioPort &place, int channels) {
@@ -39,8 +40,9 @@ bool PulseAudioStream::connect(Direction direction, const PulseAudioPort &place,
     const pa_channel_map channels = channelsFor(place, format.channels);
     pa_proplist *properties = pa_proplist_new();
     // Only what has a role is asked to be silent during a call.
-    if (!isInput)
-        pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, "music");
+    m_getsRoleLater = !isInput && m_server->asksTooEarly();
+    if (!isInput && !m_getsRoleLater)
+        pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, Role);
     m_stream = pa_stream_new_with_proplist(
         m_server->context(), isInput ? "Recording" : "Playback", &spec, &channels, properties);
     pa_proplist_free(properties);
@@ -132,6 +134,12 @@ void PulseAudioStream::play(size_t size) {
 
 void PulseAudioStream::followState() {
     const pa_stream_state_t state = pa_stream_get_state(m_stream);
+    if (state == PA_STREAM_READY && m_getsRoleLater) {
+        pa_proplist *properties = pa_proplist_new();
+        pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, Role);
+        forget(pa_stream_proplist_update(m_stream, PA_UPDATE_MERGE, properties, nullptr, nullptr));
+        pa_proplist_free(properties);
+    }
     if (state != PA_STREAM_FAILED && state != PA_STREAM_TERMINATED)
         return;
     // Who then looks for another port finds those that are left.

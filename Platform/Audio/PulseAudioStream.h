@@ -24,6 +24,7 @@ private:
     const std::shared_ptr<std::function<void(const Error &)>> m_failed;
     std::unique_ptr<PulseAudioServer::SocketChoice> m_socket;
     pa_stream *m_stream = nullptr;
+    bool m_getsRoleLater = false;
     /// Frames of the oldest captured piece that are in the ring already.
     qint64 m_taken = 0;
 };

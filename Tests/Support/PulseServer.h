@@ -3,7 +3,7 @@
 #include <QStringList>
 #include <QTemporaryDir>
 
-#include <sys/types.h>
+#include <csignal>
 
 /// A PulseAudio server of the test's own, without a sound card. Its output "null" plays into the void, and
 /// its input hears what that output plays.
@@ -14,6 +14,9 @@ public:
     void start(const QStringList &modules = {});
     /// Ends it as a crash would.
     void stop();
+    /// It answers nobody until it may go on.
+    void hang() const { ::kill(m_process, SIGSTOP); }
+    void goOn() const { ::kill(m_process, SIGCONT); }
     QByteArray address() const { return "unix:" + socket().toUtf8(); }
 
     /// Answers what pactl says.

@@ -6,6 +6,7 @@
 #include "Tests/Support/PulseServer.h"
 #include "Tests/Support/Sounds.h"
 
+#include <cerrno>
 #include <cmath>
 #include <numbers>
 
@@ -137,7 +138,9 @@ TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
         u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs;
     const QString phone = server.load(call);
     ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
-    EXPECT_EQ(told, (QVariantList{true, QVariant()}));
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
+    EXPECT_EQ(told, (QVariantList{true, QVariant(), true, QVariant()}));
     told.clear();
     server.unload(phone);
     ASSERT_TRUE(waitUntil([&] { return !told.isEmpty(); }));
@@ -193,6 +196,47 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     ASSERT_TRUE(waitUntil([&] { return output() == u"null" && player->rate() == 0; }));
     EXPECT_FALSE(player->error());
     EXPECT_EQ(changes, 2);
+}
+
+TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
+    server.start();
+    connect();
+    // Faster than the server makes them.
+    for (int i = 0; i < 10; ++i) {
+        ASSERT_TRUE(engine->start() && player->setRate(1));
+        engine->pause();
+        player->pause();
+    }
+    for (const QString &streams : {u"source-outputs"_qs, u"sink-inputs"_qs})
+        EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_qs, u"short"_qs, streams}).isEmpty(); }));
+}
+
+TEST_F(PulseAudioDevicesTest, WaitsOnceForAServerThatHangs) {
+    server.start();
+    connect();
+    server.hang();
+    EXPECT_FALSE(session->setInputGain(0.5));
+    const double uptime = MainLoop::shared().uptime();
+    Error error;
+    for (int i = 0; i < 10; ++i)
+        EXPECT_FALSE(session->setInputGain(0.5, &error));
+    EXPECT_TRUE(error.is(PosixErrorDomain, ETIMEDOUT));
+    EXPECT_LT(MainLoop::shared().uptime() - uptime, 1);
+    server.goOn();
+    EXPECT_TRUE(waitUntil([&] { return session->setInputGain(0.5); }));
+}
+
+TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
+    // What a machine without any sound card has.
+    server.start({u"module-null-sink sink_name=auto_null"_qs});
+    connect();
+    const QString chosen = u"auto_null.monitor"_qs;
+    server.control({u"set-default-source"_qs, chosen});
+    EXPECT_TRUE(waitUntil([&] { return !session->isInputAvailable(); }));
+    // But beside a real one it has been chosen.
+    server.load(u"module-null-source source_name=desk"_qs);
+    EXPECT_TRUE(waitUntil([&] { return inputs() == QStringList{chosen, u"desk"_qs}; }));
+    EXPECT_EQ(input(), chosen);
 }
 
 TEST_F(PulseAudioDevicesTest, KnowsWhetherAnotherProgramPlays) {
