@@ -17,7 +17,7 @@ struct AudioSetup {
     bool active = false;
     /// The identifier of a port; empty leaves the choice to the system.
     QString preferredInput = {};
-    /// 0 takes all that the input has.
+    /// At most; 0 takes all that the input has.
     int inputChannels = 0;
     bool overridesToSpeaker = false;
 
@@ -49,7 +49,8 @@ public:
         /// Ports came, went, or have other properties.
         virtual void portsDidChange() = 0;
         /// Somebody else needs the sound.
-        virtual void interruptionDidBegin() = 0;
+        /// `wasSuspended` when it began earlier, while the application couldn't hear of it.
+        virtual void interruptionDidBegin(bool wasSuspended = false) = 0;
         virtual void interruptionDidEnd(bool shouldResume) = 0;
         /// All streams have failed, and nothing can be opened until the services are back.
         virtual void servicesWereLost() = 0;

@@ -148,12 +148,13 @@ QList<AudioPort> AudioSession::ports(Direction direction) const {
 
 QList<AudioPort> AudioSession::availableInputs() const {
     const std::lock_guard lock(monitor());
-    QList<AudioPort> result = ports(Direction::Input);
-    result.removeIf([&](const AudioPort &port) {
+    const QList<AudioPort> all = ports(Direction::Input);
+    QList<AudioPort> allowed = all;
+    allowed.removeIf([&](const AudioPort &port) {
         return port.type == AudioPortType::BluetoothHFP &&
                !(m_setup.options & AudioCategoryOption::AllowBluetooth);
     });
-    return result;
+    return allowed.isEmpty() ? all : allowed;
 }
 
 AudioRoute AudioSession::currentRoute() const {
@@ -172,10 +173,12 @@ AudioRoute AudioSession::currentRoute() const {
         std::stable_partition(
             outputs.begin(), outputs.end(), [&](const AudioPort &port) { return allows(m_setup, port); });
         const AudioPort *speaker = portOf(outputs, &AudioPort::type, AudioPortType::BuiltInSpeaker);
+        // A receiver is held to the ear, by those who talk.
+        const bool usesReceiver = m_setup.category == AudioCategory::PlayAndRecord &&
+                                  !(m_setup.options & AudioCategoryOption::DefaultToSpeaker);
         const bool toSpeaker =
             m_setup.overridesToSpeaker ||
-            (m_setup.options & AudioCategoryOption::DefaultToSpeaker && !outputs.isEmpty() &&
-                outputs.first().type == AudioPortType::BuiltInReceiver);
+            (!usesReceiver && !outputs.isEmpty() && outputs.first().type == AudioPortType::BuiltInReceiver);
         if (speaker && toSpeaker)
             route.outputs = {*speaker};
         else
@@ -290,7 +293,7 @@ int AudioSession::maximumOutputNumberOfChannels() const {
 
 bool AudioSession::setPreferredInputNumberOfChannels(int channels, Error *error) {
     const std::lock_guard lock(monitor());
-    if (channels < 1 || channels > maximumInputNumberOfChannels())
+    if (channels < 1)
         return fail(error, Error::posix(EINVAL));
     const int before = inputNumberOfChannels();
     AudioSetup setup = m_setup;
@@ -357,7 +360,7 @@ bool AudioSession::noteIf(bool done, RouteChangeReason reason) {
     return done;
 }
 
-void AudioSession::noteRoute(RouteChangeReason reason) {
+void AudioSession::noteRoute(RouteChangeReason reason, bool isNews) {
     const AudioRoute before = std::exchange(m_route, currentRoute());
     QStringList keys;
     if (const QList<AudioPort> inputs = availableInputs(); inputs != m_availableInputs) {
@@ -376,7 +379,7 @@ void AudioSession::noteRoute(RouteChangeReason reason) {
             }
         });
     }
-    if (before != m_route)
+    if (isNews || before != m_route)
         post(RouteChangeNotification, {{RouteChangeReasonKey, int(reason)}});
 }
 
@@ -400,17 +403,18 @@ void AudioSession::portsDidChange() {
         reason = RouteChangeReason::OldDeviceUnavailable;
     else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
         reason = RouteChangeReason::NewDeviceAvailable;
+    const bool isNews = inputs != m_inputs || outputs != m_outputs;
     m_inputs = inputs;
     m_outputs = outputs;
-    noteRoute(reason);
+    noteRoute(reason, isNews);
 }
 
-void AudioSession::interruptionDidBegin() {
+void AudioSession::interruptionDidBegin(bool wasSuspended) {
     {
         const std::lock_guard lock(monitor());
         m_setup.active = false;
     }
-    post(InterruptionNotification, {{InterruptionBeganKey, true}});
+    post(InterruptionNotification, {{InterruptionBeganKey, true}, {WasSuspendedKey, wasSuspended}});
 }
 
 void AudioSession::interruptionDidEnd(bool shouldResume) {

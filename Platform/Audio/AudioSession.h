@@ -59,11 +59,13 @@ public:
         QStringLiteral("AVAudioSessionInterruptionNotification");
     /// True when an interruption begins.
     static inline const QString InterruptionBeganKey = QStringLiteral("began");
+    /// At the beginning: whether the application was suspended then and has nothing left to interrupt.
+    static inline const QString WasSuspendedKey = QStringLiteral("wasSuspended");
     /// At the end: whether to go on with what was interrupted.
     static inline const QString ShouldResumeKey = QStringLiteral("shouldResume");
     static inline const QString RouteChangeNotification =
         QStringLiteral("AVAudioSessionRouteChangeNotification");
-    /// The number of a RouteChangeReason.
+    /// The number of a RouteChangeReason. Told as well when ports come or go that aren't in use.
     static inline const QString RouteChangeReasonKey = QStringLiteral("reason");
     static inline const QString ServicesWereLostNotification =
         QStringLiteral("AVAudioSessionMediaServicesWereLostNotification");
@@ -86,7 +88,7 @@ public:
     bool isActive() const;
     bool setActive(bool active, Error *error = nullptr);
 
-    /// Bluetooth ports are left out where the options don't allow them.
+    /// Bluetooth ports that the options don't allow are left out where there are others.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
     /// Without inputs while the category doesn't record, without outputs while it only records. An output
@@ -115,7 +117,7 @@ public:
     int inputNumberOfChannels() const;
     int maximumInputNumberOfChannels() const;
     int maximumOutputNumberOfChannels() const;
-    /// Fails for more channels than the input has.
+    /// An input that has fewer gives what it has.
     bool setPreferredInputNumberOfChannels(int channels, Error *error = nullptr);
     /// Of the input, or else of the output; 0 without both.
     int sampleRate() const;
@@ -141,11 +143,11 @@ private:
     bool apply(const AudioSetup &setup, Error *error);
     bool selectDataSource(AudioDevices::Direction direction, qint64 id, Error *error);
     bool noteIf(bool done, RouteChangeReason reason);
-    void noteRoute(RouteChangeReason reason);
+    void noteRoute(RouteChangeReason reason, bool isNews = false);
     void post(const QString &name, const QVariantMap &userInfo = {});
 
     void portsDidChange() override;
-    void interruptionDidBegin() override;
+    void interruptionDidBegin(bool wasSuspended) override;
     void interruptionDidEnd(bool shouldResume) override;
     void servicesWereLost() override;
     void servicesWereReset() override;

@@ -150,13 +150,19 @@ bool CaptureEngine::start(Error *error) {
         return false;
     m_run = std::move(run);
     if (m_isMonitoring && !openMonitor(error)) {
-        pause();
+        stop();
         return false;
     }
+    m_awaitsInput = false;
     return true;
 }
 
 void CaptureEngine::pause() {
+    m_awaitsInput = false;
+    stop();
+}
+
+void CaptureEngine::stop() {
     m_run.reset();
     m_monitor.reset();
     const std::lock_guard lock(m_sinks->mutex);
@@ -222,29 +228,30 @@ bool CaptureEngine::openMonitor(Error *error) {
 }
 
 void CaptureEngine::noteChange() {
-    if (!m_run)
-        return;
     const AudioRoute route = m_session->currentRoute();
-    const bool isSame = uidOf(route.inputs) == m_inputUid &&
-                        route.inputs.first().sampleRate == m_run->format().sampleRate &&
-                        m_session->inputNumberOfChannels() == m_run->format().channels &&
-                        (!m_monitor || uidOf(route.outputs) == m_outputUid);
-    if (isSame)
-        return;
+    const bool isSame = m_run ? uidOf(route.inputs) == m_inputUid &&
+                                    route.inputs.first().sampleRate == m_run->format().sampleRate &&
+                                    m_session->inputNumberOfChannels() == m_run->format().channels &&
+                                    (!m_monitor || uidOf(route.outputs) == m_outputUid)
+                              : !m_awaitsInput || route.inputs.isEmpty();
+    if (!isSame)
+        tellChange();
+}
+
+void CaptureEngine::tellChange() {
     const ObjectPointer self = shared_from_this();
-    pause();
+    stop();
+    m_awaitsInput = true;
     // The call may replace itself.
     if (const auto call = m_configurationChanged)
         call();
 }
 
 void CaptureEngine::noteFailure(const Error &error) {
-    pause();
+    if (error.is(PosixErrorDomain, ENODEV))
+        return tellChange();
     const ObjectPointer self = shared_from_this();
-    if (!error.is(PosixErrorDomain, ENODEV)) {
-        if (const auto call = m_failed)
-            call(error);
-    } else if (const auto call = m_configurationChanged) {
-        call();
-    }
+    pause();
+    if (const auto call = m_failed)
+        call(error);
 }

@@ -26,7 +26,8 @@ public:
     void pause();
     bool isRunning() const;
 
-    /// Called after the engine has stopped because its input changed or went.
+    /// Called after the engine has stopped because its input changed or went. Where it couldn't be started
+    /// again since, and wasn't paused, this is called at the next changes too: an input may be back.
     void setConfigurationChanged(std::function<void()> call);
     /// Called after the engine has stopped because a device failed.
     void setFailed(std::function<void(const Error &)> call);
@@ -45,8 +46,10 @@ public:
 private:
     class Run;
     struct Sinks;
+    void stop();
     bool openMonitor(Error *error);
     void noteChange();
+    void tellChange();
     void noteFailure(const Error &error);
 
     std::shared_ptr<AudioSession> m_session;
@@ -55,6 +58,8 @@ private:
     QString m_inputUid, m_outputUid;
     std::unique_ptr<AudioStream> m_monitor;
     bool m_isMonitoring = false;
+    /// Stopped by a change, not by its owner.
+    bool m_awaitsInput = false;
     std::function<void()> m_configurationChanged;
     std::function<void(const Error &)> m_failed;
     Observation m_routeChanges;

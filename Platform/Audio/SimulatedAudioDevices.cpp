@@ -150,13 +150,13 @@ AudioBuffer SimulatedAudioDevices::takeOutput() {
     return std::exchange(m_output, AudioBuffer(m_output.format()));
 }
 
-void SimulatedAudioDevices::interrupt() {
+void SimulatedAudioDevices::interrupt(bool wasSuspended) {
     {
         const std::lock_guard lock(m_mutex);
         m_setup.active = false;
     }
     if (m_listener)
-        m_listener->interruptionDidBegin();
+        m_listener->interruptionDidBegin(wasSuspended);
 }
 
 void SimulatedAudioDevices::endInterruption(bool shouldResume) {

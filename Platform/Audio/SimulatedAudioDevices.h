@@ -44,7 +44,7 @@ public:
     void setGenerator(Generator generator);
     /// All that was played since the last call, in the format of the latest stream.
     AudioBuffer takeOutput();
-    void interrupt();
+    void interrupt(bool wasSuspended = false);
     void endInterruption(bool shouldResume);
     void loseServices();
     void resetServices();

@@ -56,6 +56,13 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     devices->plug(Direction::Input, headset);
     EXPECT_EQ(input(), u"headset"_qs);
 
+    // Whoever only plays still learns that it could record.
+    ASSERT_TRUE(session->setCategory(AudioCategory::Playback));
+    takeTold();
+    devices->unplug(u"headset"_qs);
+    devices->plug(Direction::Input, headset);
+    EXPECT_EQ(takeTold(), (QVariantList{8, 1}));
+
     Error error;
     EXPECT_FALSE(session->setPreferredInput(u"none"_qs, &error));
     EXPECT_TRUE(error);
@@ -75,6 +82,21 @@ TEST_F(AudioSessionTest, UsesBluetoothOnlyWhereAllowed) {
     EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_qs);
     devices->unplug(u"speaker"_qs);
     EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
+    devices->unplug(u"mic"_qs);
+    EXPECT_EQ(input(), u"bluetooth"_qs);
+}
+
+TEST_F(AudioSessionTest, UsesTheReceiverOnlyForTalking) {
+    devices->plug(Direction::Output, {.type = AudioPortType::BuiltInReceiver, .uid = u"receiver"_qs});
+    const std::tuple<QString, unsigned, QString> cases[] = {
+        {AudioCategory::Playback, 0, u"speaker"_qs},
+        {AudioCategory::PlayAndRecord, 0, u"receiver"_qs},
+        {AudioCategory::PlayAndRecord, AudioCategoryOption::DefaultToSpeaker, u"speaker"_qs},
+    };
+    for (const auto &[category, options, output] : cases) {
+        ASSERT_TRUE(session->setCategory(category, options));
+        EXPECT_EQ(session->currentRoute().outputs.first().uid, output);
+    }
 }
 
 TEST_F(AudioSessionTest, PlaysToTheSpeakerWhenOverridden) {
@@ -139,7 +161,8 @@ TEST_F(AudioSessionTest, LimitsChannelsToThoseOfTheInput) {
     devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .channels = 2});
     ASSERT_TRUE(session->setCategory(AudioCategory::Record));
     EXPECT_EQ(session->inputNumberOfChannels(), 2);
-    EXPECT_FALSE(session->setPreferredInputNumberOfChannels(3));
+    EXPECT_TRUE(session->setPreferredInputNumberOfChannels(3));
+    EXPECT_EQ(session->inputNumberOfChannels(), 2);
     EXPECT_TRUE(session->setPreferredInputNumberOfChannels(1));
     EXPECT_EQ(session->inputNumberOfChannels(), 1);
 }

@@ -81,6 +81,33 @@ TEST_F(CaptureEngineTest, TellsWhenTheInputChangesAndGoesOnWithIt) {
     expectAllHeard();
 }
 
+TEST_F(CaptureEngineTest, TellsWhenTheOnlyInputIsBack) {
+    int changes = 0;
+    engine->setConfigurationChanged([&] {
+        ++changes;
+        engine->start();
+    });
+    ASSERT_TRUE(engine->start());
+    const AudioPort microphone = session->availableInputs().first();
+    const auto replug = [&] {
+        devices->unplug(microphone.uid);
+        advance(0.1);
+        EXPECT_FALSE(engine->isRunning());
+        devices->plug(Direction::Output, {.uid = u"headphones"_qs});
+        advance(0.1);
+    };
+    replug();
+    EXPECT_EQ(changes, 1);
+    devices->plug(Direction::Input, microphone);
+    advance(0.1);
+    EXPECT_TRUE(engine->isRunning());
+    replug();
+    engine->pause();
+    devices->plug(Direction::Input, microphone);
+    advance(0.1);
+    EXPECT_EQ(changes, 3);
+}
+
 TEST_F(CaptureEngineTest, TellsWhyItCannotRecord) {
     Error error;
     devices->setRecordPermission(RecordPermission::Denied);

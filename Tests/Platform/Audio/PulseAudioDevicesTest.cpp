@@ -186,8 +186,7 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
 
     reasons.clear();
     server.unload(microphone);
-    ASSERT_TRUE(waitUntil([&] { return changes == 2 && !reasons.isEmpty(); }));
-    EXPECT_EQ(reasons, QList<int>{2});
+    ASSERT_TRUE(waitUntil([&] { return changes == 2 && reasons.contains(2); }));
     EXPECT_TRUE(engine->isRunning());
     EXPECT_NE(input(), u"plugged"_qs);
     EXPECT_EQ(player->rate(), 1);
