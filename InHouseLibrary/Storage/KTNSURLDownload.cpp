@@ -298,14 +298,14 @@ void KTNSURLDownload::recordForNextLaunch(const HttpRequest &request) {
     entry.destination = destinationURL();
     entry.trustedHosts = trustedHosts();
     TransferJournal::add(m_sessionIdentifier, entry);
+    m_isRecorded = true;
 }
 
 void KTNSURLDownload::didComplete(const Error &error) {
     const auto delegate = m_delegate.lock();
     const HttpRequest request = this->request();
-    // What only the program's end has stopped goes on at the next launch.
-    const bool isInterrupted = error.isCancelled() && !locked(m_cancelled);
-    if (!m_sessionIdentifier.isEmpty() && !isInterrupted)
+    // Once: the caller may have begun the same transfer again by now.
+    if (std::exchange(m_isRecorded, false))
         TransferJournal::remove(m_sessionIdentifier);
     logger()->debug("Total bytes sent %lld", m_sentBytes.load());
     if (error) {

@@ -159,6 +159,7 @@ private:
     bool m_deletesFileUponFailure = true;
     bool m_showNetworkActivity = true;
     bool m_accept400Responses = false;
+    bool m_isRecorded = false;
     std::atomic<qint64> m_sentBytes = 0;
     // Guarded by the monitor.
     HttpRequest m_request;

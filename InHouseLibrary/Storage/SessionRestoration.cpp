@@ -98,9 +98,9 @@ void Manager::sessionWillStartWithIdentifier(const QString &identifier) {
 }
 
 void Manager::sessionDidStopWithIdentifier(const QString &identifier) {
-    // The program is ending, and the transfer goes on at the next launch.
-    if (identifier.isNull() || TransferJournal::contains(identifier))
+    if (identifier.isNull())
         return;
+    TransferJournal::remove(identifier);
     const std::lock_guard lock(sessions().mutex);
     if (sessions().identifiers.removeAll(identifier) > 0)
         sessions().persist();
@@ -142,7 +142,6 @@ void Manager::restoreSessionsWithCompletionHandler(const Handler &handler) {
         if (restorationManagerWithSessionIdentifier(identifier, endOne))
             continue;
         // Nobody could ever end this one.
-        TransferJournal::remove(identifier);
         sessionDidStopWithIdentifier(identifier);
         endOne();
     }
@@ -322,9 +321,6 @@ void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &accou
         transfer->startDownloadToDestination(entry.destination, KTNSURLDownload::Always, true);
     else
         processDownloadedData(transfer->getSynchronousData());
-    // The program is ending; the next launch reports it.
-    if (transfer->error().isCancelled() && !m_progress->isCanceled())
-        return;
     didCompleteWithError(transfer->error());
     informDidCompleteIfNeeded();
 }
@@ -332,6 +328,8 @@ void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &accou
 void Manager::didCompleteWithError(const Error &error) {
     if (error && m_logger)
         m_logger->error("Background error: %@", error.localizedDescription());
+    else if (m_logger && m_transfer)
+        m_logger->debug("Finished loading (background response: %d)", m_transfer->response().status);
     m_progress->setProgressFinishedWithError(error);
     if (m_logger)
         m_logger->info("-------- Finished session (background) %@ --------",
@@ -382,7 +380,6 @@ void Manager::informDidCompleteIfNeeded() {
                 return;
         }
         self->m_progress->progressFinished();
-        TransferJournal::remove(self->m_sessionIdentifier);
         sessionDidStopWithIdentifier(self->m_sessionIdentifier);
         {
             const std::lock_guard lock(self->monitor());

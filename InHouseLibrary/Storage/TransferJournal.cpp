@@ -41,11 +41,6 @@ void TransferJournal::remove(const QString &identifier) {
         change([&](QVariantMap &journal) { journal.remove(identifier); });
 }
 
-bool TransferJournal::contains(const QString &identifier) {
-    const std::lock_guard lock(journalMutex);
-    return Defaults::standard().map(journalKey).contains(identifier);
-}
-
 std::optional<TransferJournal::Entry> TransferJournal::takeOnce(const QString &identifier) {
     const std::lock_guard lock(journalMutex);
     const QVariant value = Defaults::standard().map(journalKey).value(identifier);

@@ -19,7 +19,6 @@ struct Entry {
 /// On the disk when it returns.
 void add(const QString &identifier, const Entry &entry);
 void remove(const QString &identifier);
-bool contains(const QString &identifier);
 /// The entry, which has no address from then on, so that no transfer is begun anew twice.
 std::optional<Entry> takeOnce(const QString &identifier);
 } // namespace TransferJournal

@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/ThreadPool.h"
 
 #include <QCoreApplication>
 #include <QPointer>
@@ -321,6 +322,10 @@ void MainLoop::sleep(double seconds) {
 
 int MainLoop::run() {
     d->setAlarm();
+    // The program's end follows.
+    struct End {
+        ~End() { ThreadPool::shared().finishAtExit(); }
+    } end;
     if (auto *application = QCoreApplication::instance())
         return application->exec();
     d->isQuitting = false;

@@ -15,8 +15,7 @@ constexpr auto timeToFinish = 1s;
 ThreadPool::ThreadPool()
     : m_places(std::max(16u, 2 * std::thread::hardware_concurrency())) {
     std::thread([this] { watch(); }).detach();
-    // Jobs that run while the program ends would use what is being taken down.
-    std::atexit([] { shared().finish(); });
+    finishAtExit();
 }
 
 ThreadPool &ThreadPool::shared() {
@@ -35,6 +34,11 @@ void ThreadPool::runShared(std::function<void()> job) {
     std::lock_guard lock(m_mutex);
     m_sharedJobs.push_back(std::move(job));
     startThread();
+}
+
+void ThreadPool::finishAtExit() {
+    // Jobs that run while the program ends would use what is being taken down.
+    std::atexit([] { shared().finish(); });
 }
 
 int ThreadPool::runnableJobs() const {
@@ -113,6 +117,7 @@ void ThreadPool::watch() {
 // Begins no more jobs, and gives those that run a moment to end. One that still blocks then does no harm.
 void ThreadPool::finish() {
     std::unique_lock lock(m_mutex);
-    m_isFinishing = true;
+    if (std::exchange(m_isFinishing, true))
+        return;
     m_ended.wait_for(lock, timeToFinish, [this] { return m_running == 0; });
 }

@@ -16,6 +16,8 @@ public:
     /// that don't come to an end, more are made, so a job that blocks for long never keeps others from
     /// running.
     void runShared(std::function<void()> job);
+    /// When the program ends, jobs end before all that has been made until this call is taken down.
+    void finishAtExit();
 
 private:
     ThreadPool();

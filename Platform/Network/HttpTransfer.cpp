@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <unistd.h>
@@ -45,12 +46,11 @@ Error errorFor(CURLcode code, CURL *handle, const QString &details) {
     if (details.contains(u"alert certificate required"))
         return error(UrlError::ClientCertificateRequired);
     switch (code) {
-    case CURLE_ABORTED_BY_CALLBACK:
-        return error(UrlError::Cancelled);
     case CURLE_URL_MALFORMAT:
         return error(UrlError::BadURL);
     case CURLE_UNSUPPORTED_PROTOCOL:
-        return error(UrlError::UnsupportedURL);
+        return error(
+            details.contains(u"HTTP/0.9") ? UrlError::CannotParseResponse : UrlError::UnsupportedURL);
     case CURLE_COULDNT_RESOLVE_PROXY:
     case CURLE_COULDNT_RESOLVE_HOST:
         return error(
@@ -62,6 +62,7 @@ Error errorFor(CURLcode code, CURL *handle, const QString &details) {
             reason == ENETUNREACH ? UrlError::NotConnectedToInternet : UrlError::CannotConnectToHost);
     }
     case CURLE_OPERATION_TIMEDOUT:
+    case CURLE_ABORTED_BY_CALLBACK:
         return error(UrlError::TimedOut);
     case CURLE_GOT_NOTHING:
     case CURLE_SEND_ERROR:
@@ -113,8 +114,7 @@ public:
     bool isDownload() const override { return m_isDownload; }
 
     void resume() override {
-        if (!TransferThread::shared().post([self = shared_from_this()] { self->open(); }))
-            end(Error::url(UrlError::Cancelled));
+        TransferThread::shared().post([self = shared_from_this()] { self->open(); });
     }
 
     void cancel() override {
@@ -163,14 +163,24 @@ private:
         set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
         set(CURLOPT_URL, addressOf(m_url).constData());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
+        // Over HTTP/2, libcurl 7.88 loses answers: those that refuse a body before it has come, and those of
+        // transfers beside a cancelled one. Nor does it wait for "100-continue" there.
+        set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
         set(CURLOPT_PATH_AS_IS, 1L);
         set(CURLOPT_NOSIGNAL, 1L);
+        // A transfer that ends while its server's name is still being looked up would hold up all others.
+        set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_COOKIEFILE, "");
-        const double timeout = m_options.request.timeoutSeconds > 0 ? m_options.request.timeoutSeconds : 60;
-        const long seconds = static_cast<long>(std::ceil(std::min(timeout, 1e6)));
+        const long seconds = static_cast<long>(std::ceil(timeoutSeconds()));
         set(CURLOPT_CONNECTTIMEOUT, seconds);
         set(CURLOPT_LOW_SPEED_LIMIT, 1L);
         set(CURLOPT_LOW_SPEED_TIME, seconds);
+        // libcurl looks at the speed of some seconds together, and so notices late that nothing moves.
+        m_moved = 0;
+        m_movedAt = std::chrono::steady_clock::now();
+        set(CURLOPT_NOPROGRESS, 0L);
+        set(CURLOPT_XFERINFOFUNCTION, &CurlTransfer::bytesMoved);
+        set(CURLOPT_XFERINFODATA, this);
         set(CURLOPT_HEADERFUNCTION, &CurlTransfer::headerArrived);
         set(CURLOPT_HEADERDATA, this);
         set(CURLOPT_WRITEFUNCTION, &CurlTransfer::bodyArrived);
@@ -190,6 +200,10 @@ private:
         }
         TransferThread::shared().add(
             m_handle, [self = shared_from_this()](CURLcode result) { self->answered(result); });
+    }
+
+    double timeoutSeconds() const {
+        return m_options.request.timeoutSeconds > 0 ? std::min(m_options.request.timeoutSeconds, 1e6) : 60;
     }
 
     void setMethod() {
@@ -252,6 +266,16 @@ private:
             set(CURLOPT_SSLCERT_BLOB, &blob);
             set(CURLOPT_KEYPASSWD, certificate.password.toUtf8().constData());
         }
+    }
+
+    /// Comes at least every second.
+    static int bytesMoved(void *context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+        auto *const self = static_cast<CurlTransfer *>(context);
+        const auto now = std::chrono::steady_clock::now();
+        if (std::exchange(self->m_moved, received + sent) != received + sent)
+            self->m_movedAt = now;
+        const std::chrono::duration<double> still = now - self->m_movedAt;
+        return still.count() > self->timeoutSeconds();
     }
 
     static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
@@ -355,9 +379,9 @@ private:
     }
 
     void answered(CURLcode result) {
-        // A server may refuse a body before it has come, and hang up.
+        // A server may answer that it doesn't take a body before that has come, and hang up.
         const bool wasRefused =
-            (result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR) && statusOf() >= 400;
+            m_toSend > 0 && statusOf() >= 300 && (result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR);
         if (m_answer == Answer::Unknown && (result == CURLE_OK || wasRefused) && statusOf() > 0)
             readAnswer();
         if (m_error)
@@ -463,6 +487,8 @@ private:
     std::atomic<bool> m_progressIsDue = false;
     HttpResponse m_response;
     Answer m_answer = Answer::Unknown;
+    curl_off_t m_moved = 0;
+    std::chrono::steady_clock::time_point m_movedAt;
     int m_redirects = 0;
     int m_logins = 0;
     unsigned long m_loginMethod = 0;

@@ -1,7 +1,5 @@
 #include "Platform/Network/TransferThread.h"
 
-#include "Platform/Kernel/DispatchQueue.h"
-
 #include <csignal>
 
 TransferThread &TransferThread::shared() {
@@ -14,20 +12,15 @@ TransferThread &TransferThread::shared() {
 }
 
 TransferThread::TransferThread() {
-    // What the thread uses must be there before it, to go after it.
     curl_global_init(CURL_GLOBAL_DEFAULT);
-    DispatchQueue::global();
     m_multi = curl_multi_init();
     m_thread = std::thread([this] { run(); });
 }
 
-bool TransferThread::post(std::function<void()> call) {
+void TransferThread::post(std::function<void()> call) {
     const std::lock_guard lock(m_mutex);
-    if (m_stopped)
-        return false;
     m_calls.push_back(std::move(call));
     curl_multi_wakeup(m_multi);
-    return true;
 }
 
 void TransferThread::add(CURL *handle, std::function<void(CURLcode)> finished) {
@@ -52,7 +45,7 @@ void TransferThread::run() {
         {
             const std::lock_guard lock(m_mutex);
             if (m_stopped)
-                break;
+                return;
             calls.swap(m_calls);
         }
         for (const auto &call : calls)
@@ -70,15 +63,6 @@ void TransferThread::run() {
         }
         if (!anyFinished)
             curl_multi_poll(m_multi, nullptr, 0, 60000, nullptr);
-    }
-    // Nobody adds calls any more.
-    for (const auto &call : m_calls)
-        call();
-    while (!m_running.empty()) {
-        CURL *const handle = m_running.begin()->first;
-        const auto finished = std::move(m_running.begin()->second);
-        remove(handle);
-        finished(CURLE_ABORTED_BY_CALLBACK);
     }
 }
 

@@ -8,14 +8,14 @@
 #include <thread>
 #include <vector>
 
-/// The thread on which libcurl does all transfers. It ends, and with it every transfer, when the program
-/// does.
+/// The thread on which libcurl does all transfers. It stops when the program ends. Nobody hears then how the
+/// transfers end: what would be told is being taken down too.
 class TransferThread {
 public:
     static TransferThread &shared();
 
-    /// Runs the call on the thread. False when the thread has ended.
-    bool post(std::function<void()> call);
+    /// Runs the call on the thread.
+    void post(std::function<void()> call);
 
     // For calls on the thread itself. `finished` comes once, unless the handle is removed first.
     void add(CURL *handle, std::function<void(CURLcode)> finished);

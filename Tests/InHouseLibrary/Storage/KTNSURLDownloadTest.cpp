@@ -1,12 +1,30 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/KTNSURLDownload.h"
 
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QTemporaryDir>
+
+#include <dlfcn.h>
+#include <netdb.h>
+
+namespace {
+Semaphore lookupBegan, lookupMayEnd;
+}
+
+/// The system's, but for one name that isn't found before the test wants it.
+extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *hints, addrinfo **result) {
+    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!name || std::string_view(name) != "slow.example")
+        return system(name, service, hints, result);
+    lookupBegan.signal();
+    lookupMayEnd.wait();
+    return EAI_AGAIN;
+}
 
 namespace {
 class KTNSURLDownloadTest : public testing::Test {
@@ -162,6 +180,17 @@ TEST_F(KTNSURLDownloadTest, SendsAFileAndFetchesItBack) {
     }
 }
 
+TEST_F(KTNSURLDownloadTest, SendsAgainWhatWasRefusedForWantOfALogin) {
+    // This server offers HTTP/2 as well.
+    const HttpRequest put = {.url = Url::fromString("https://ann:a%20b@" + server->https + "/digest/large"),
+        .method = "PUT",
+        .body = QByteArray(3000000, 'a')};
+    const auto transfer = make<KTNSURLDownload>(put);
+    transfer->setTrustedHosts({"127.0.0.1"});
+    transfer->getSynchronousData();
+    EXPECT_EQ(transfer->response().status, 201) << transfer->error().localizedDescription().toStdString();
+}
+
 TEST_F(KTNSURLDownloadTest, KeepsTheOldFileWhenTheNewOneFails) {
     const Url old = file("old");
     ASSERT_TRUE(FileManager::defaultManager().writeFile("old", old.path()));
@@ -218,5 +247,14 @@ TEST_F(KTNSURLDownloadTest, CanBeCancelledAndWaitedForInItsOwnCallbacks) {
     early->cancel();
     early->getSynchronousData();
     EXPECT_TRUE(early->error().isCancelled());
+}
+
+TEST_F(KTNSURLDownloadTest, GoesOnWhileTheNameOfACancelledOneIsLookedUp) {
+    const auto slow = make<KTNSURLDownload>(HttpRequest{.url = Url::fromString("http://slow.example/")});
+    slow->getDataWithHandler([](const QByteArray &, const Error &) {});
+    lookupBegan.wait();
+    slow->cancel();
+    EXPECT_EQ(KTNSURLDownload::getSynchronousDataForRequest(request("/open/file")), "open");
+    lookupMayEnd.signal();
 }
 } // namespace

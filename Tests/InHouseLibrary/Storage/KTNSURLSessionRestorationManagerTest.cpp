@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/Containers.h"
 #include "Platform/Kernel/Defaults.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/WebDavServer.h"
@@ -11,7 +12,8 @@
 namespace {
 using Manager = KTNSURLSessionRestorationManager;
 
-/// Sends or fetches the file, and is killed as soon as some of it has gone. Before a PUT it locks the place.
+/// Sends or fetches the file. As soon as some of it has gone, the program ends: while it sends, it is killed.
+/// Before a PUT it locks the place.
 [[noreturn]] void transferAndDie(HttpRequest request, const QString &identifier, const Url &file) {
     if (request.method == "PUT") {
         const auto lock = make<KTNSURLDownload>(HttpRequest{.url = request.url,
@@ -25,13 +27,22 @@ using Manager = KTNSURLSessionRestorationManager;
     const bool isDownload = request.method == "GET";
     const auto transfer =
         make<KTNSURLDownload>(request, isDownload ? Url() : file, identifier, nullptr, nullptr);
-    const Observation died =
-        transfer->progress()->observe(KTNSProgressKey, [](const Change &) { ::kill(::getpid(), SIGKILL); });
-    if (isDownload)
-        transfer->startDownloadToDestination(file, KTNSURLDownload::Always, true);
-    else
-        transfer->getSynchronousData();
-    ::exit(1);
+    Semaphore begun;
+    const Observation died = transfer->progress()->observe(KTNSProgressKey, [&](const Change &) {
+        if (!isDownload)
+            ::kill(::getpid(), SIGKILL);
+        begun.signal();
+        Semaphore().wait();
+    });
+    DispatchQueue::global()->async([&] {
+        if (isDownload)
+            transfer->startDownloadToDestination(file, KTNSURLDownload::Always, true);
+        else
+            transfer->getSynchronousData();
+        Manager::sessionDidStopWithIdentifier(identifier);
+    });
+    begun.wait();
+    ::exit(0);
 }
 
 // The first test of this program: the one that dies is a copy of a process that has no threads yet.
@@ -59,7 +70,7 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     ASSERT_TRUE(files.writeFile(sound, server.folder() + "/basic/old"));
     const QString get = Manager::sessionIdentifierForClassName(
         KTNSURLSessionRestorationManagerRelatedClassWebDAV, Manager::Download, fetched, Url(), source, "bob");
-    EXPECT_EXIT(transferAndDie({.url = source}, get, fetched), testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EXIT(transferAndDie({.url = source}, get, fetched), testing::ExitedWithCode(0), "");
     EXPECT_FALSE(files.fileExists(server.folder() + "/basic/new memo"));
     EXPECT_FALSE(files.fileExists(fetched.path()));
 
@@ -99,6 +110,34 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_EQ(Manager::sessionIdentifiers(), QStringList(running));
     Manager::sessionDidStopWithIdentifier(running);
     EXPECT_TRUE(Defaults::standard().map("KTNSURLDownloadJournal").isEmpty());
+}
+
+TEST(KTNSURLSessionRestorationManagerTest, ForgetsTransfersThatEndWithTheirFirstFailure) {
+    const auto recorded = [] { return Defaults::standard().map("KTNSURLDownloadJournal").keys(); };
+    const HttpRequest request = {.url = Url::fromString("http://127.0.0.1:1/")};
+    // The caller's operation may be cancelled before it comes to the transfer.
+    const auto cancelled = KTNSProgress::progress();
+    cancelled->cancel();
+    make<KTNSURLDownload>(request, Url(), "cancelled", nullptr, cancelled)->getSynchronousData();
+    EXPECT_EQ(recorded(), QStringList());
+
+    // An unwanted answer is told twice; after the first time the same transfer may have begun again.
+    WebDavServer server;
+    const auto delegate = make<KTNSURLDownloadBlockDelegate>();
+    Semaphore failed;
+    delegate->setDidFailHandler([&](const auto &, const Error &error) {
+        if (!error.isCancelled())
+            TransferJournal::add("again", {.method = "GET", .address = "http://127.0.0.1/"});
+        failed.signal();
+    });
+    const auto refused =
+        make<KTNSURLDownload>(HttpRequest{.url = Url::fromString("http://" + server.http + "/none")}, Url(),
+            "again", delegate, nullptr);
+    refused->getSynchronousData();
+    failed.wait();
+    failed.wait();
+    EXPECT_EQ(recorded(), QStringList("again"));
+    TransferJournal::remove("again");
 }
 
 TEST(KTNSURLSessionRestorationManagerTest, MakesCopiesThatOutliveTheCleaning) {

@@ -121,14 +121,16 @@ TEST(DispatchQueueDeathTest, AJobThatRunsWhenTheProgramEndsIsFinished) {
         {
             Semaphore begun;
             DispatchQueue::global()->async([&] {
+                // Taken down when the program ends, which must wait for this job.
+                static QStringList words;
                 begun.signal();
-                QStringList words;
                 for (int word = 0; word < 100'000; ++word)
                     words << QString::number(word);
                 qWarning("finished %d", int(words.size()));
             });
             begun.wait();
-            std::exit(0);
+            MainLoop::shared().quit();
+            std::exit(MainLoop::shared().run());
         },
         testing::ExitedWithCode(0), "finished 100000");
 }
