@@ -1,7 +1,10 @@
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Document.h"
+#include "MPEG4/Track.h"
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/Paths.h"
+
+#include <map>
 
 namespace {
 bool isLeftOut(BoxType type) {
@@ -9,6 +12,30 @@ bool isLeftOut(BoxType type) {
            type == fourCharCode("skip") || type == fourCharCode("wide");
 }
 } // namespace
+
+std::vector<MediaExtent> Mpeg4Document::inPlayingOrder(const std::vector<MediaExtent> &used) const {
+    std::vector<MediaExtent> ordered;
+    quint64 size = 0, usedSize = 0;
+    bool isOrdered = true;
+    for (const Box *track : tracksOf(movie())) {
+        auto chunks = storedChunks(*track).value_or(std::vector<MediaExtent>());
+        isOrdered = isOrdered && std::is_sorted(chunks.begin(), chunks.end(),
+                                     [](const MediaExtent &left, const MediaExtent &right) {
+                                         return left.offset < right.offset;
+                                     });
+        for (const MediaExtent &chunk : chunks) {
+            if (!ordered.empty() && ordered.back().offset + ordered.back().size == chunk.offset)
+                ordered.back().size += chunk.size;
+            else
+                ordered.push_back(chunk);
+            size += chunk.size;
+        }
+    }
+    for (const MediaExtent &extent : used)
+        usedSize += extent.size;
+    // Chunks that share bytes must stay together.
+    return isOrdered || size != usedSize ? used : ordered;
+}
 
 bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) const {
     quint64 oldSize = m_file.size();
@@ -41,13 +68,16 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
         return size;
     };
     quint64 contentSize = 0;
-    std::vector<quint64> addedStarts, starts;
+    std::vector<quint64> addedStarts;
     for (const AddedMedia &added : m_added) {
         addedStarts.push_back(contentSize);
         contentSize += added.size;
     }
-    for (const MediaExtent &extent : *used) {
-        starts.push_back(contentSize);
+    // Some players read on through the file, whatever the tables say.
+    const std::vector<MediaExtent> extents = inPlayingOrder(*used);
+    std::map<quint64, quint64> starts;
+    for (const MediaExtent &extent : extents) {
+        starts.emplace(extent.offset, contentSize);
         contentSize += extent.size;
     }
     BigEndianWriter mediaHeader;
@@ -67,14 +97,12 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
             if (const AddedMedia *added = addedAt(offset))
                 return contentOffset + addedStarts[static_cast<size_t>(added - m_added.data())] +
                        (offset - added->offset);
-            auto next = std::upper_bound(used->begin(), used->end(), offset,
-                [](quint64 offset, const MediaExtent &extent) { return offset < extent.offset; });
-            if (next == used->begin())
+            auto next = starts.upper_bound(offset);
+            if (next == starts.begin())
                 return contentOffset;
-            auto extent = std::prev(next);
             // Past the end of a cut file it stays past the end.
-            return contentOffset + starts[static_cast<size_t>(extent - used->begin())] +
-                   (offset - extent->offset);
+            auto [oldStart, start] = *std::prev(next);
+            return contentOffset + start + (offset - oldStart);
         });
     }
 
@@ -105,7 +133,7 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
                [&](const AddedMedia &added) {
                    return added.bytes.isNull() ? copy(added.place, added.size) : write(added.bytes);
                }) &&
-           std::all_of(used->begin(), used->end(),
+           std::all_of(extents.begin(), extents.end(),
                [&](const MediaExtent &extent) { return copy(extent.offset, extent.size); });
 }
 

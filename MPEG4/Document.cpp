@@ -151,16 +151,23 @@ bool Mpeg4Document::canBeChanged(Error *error) const {
     return true;
 }
 
+std::optional<std::vector<MediaExtent>> Mpeg4Document::storedChunks(const Box &track) {
+    if (!isSelfContained(track) || !sampleTableOf(track))
+        return std::vector<MediaExtent>();
+    auto chunks = readChunks(*sampleTableOf(track));
+    if (chunks)
+        std::erase_if(*chunks,
+            [](const MediaExtent &chunk) { return chunk.size == 0 || chunk.offset >= firstAddedOffset; });
+    return chunks;
+}
+
 std::optional<std::vector<MediaExtent>> Mpeg4Document::usedMedia() const {
     std::vector<MediaExtent> used;
     for (const Box *track : tracksOf(movie())) {
-        if (!isSelfContained(*track) || !sampleTableOf(*track))
-            continue;
-        auto chunks = readChunks(*sampleTableOf(*track));
+        auto chunks = storedChunks(*track);
         if (!chunks)
             return {};
-        std::copy_if(chunks->begin(), chunks->end(), std::back_inserter(used),
-            [](const MediaExtent &chunk) { return chunk.size > 0 && chunk.offset < firstAddedOffset; });
+        used.insert(used.end(), chunks->begin(), chunks->end());
     }
     std::sort(used.begin(), used.end(),
         [](const MediaExtent &left, const MediaExtent &right) { return left.offset < right.offset; });

@@ -62,8 +62,12 @@ private:
     std::optional<BoxHeader> movieHeader() const;
     bool commitUserData(const Box &userData, bool *isDone, Error *error);
     const AddedMedia *addedAt(quint64 offset) const;
-    /// In the file's order, without overlaps. Nothing when a track doesn't tell.
+    /// Where a track's media lie in the file, in the order of the track. Nothing when it doesn't tell.
+    static std::optional<std::vector<MediaExtent>> storedChunks(const Box &track);
+    /// Of all tracks, in the file's order, without overlaps. Nothing when one doesn't tell.
     std::optional<std::vector<MediaExtent>> usedMedia() const;
+    /// The same media, each track's in its own order where that isn't so.
+    std::vector<MediaExtent> inPlayingOrder(const std::vector<MediaExtent> &used) const;
     static void moveChunks(Box &movie, const std::function<quint64(quint64)> &newOffset);
 
     bool finishEnd(bool *isPossible, Error *error);

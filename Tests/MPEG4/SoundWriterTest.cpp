@@ -1,5 +1,6 @@
 #include "MPEG4/SoundWriter.h"
 #include "MPEG4/MP4File.h"
+#include "MPEG4/Track.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -127,6 +128,17 @@ TEST_F(SoundWriterTest, ReplacesWhatIsNearTheEdges) {
     }
     EXPECT_TRUE(writer->finish());
     expectSound();
+
+    auto chunks = [&] {
+        Mpeg4Document document;
+        EXPECT_TRUE(document.open(path, DiskFile::Mode::Reading));
+        return readChunkOffsets(*sampleTableOf(*tracksOf(document.movie()).front()));
+    };
+    EXPECT_FALSE(std::ranges::is_sorted(chunks()));
+    auto before = packets();
+    ASSERT_TRUE(MP4File::fileForUpdatingURL(Url::fromFilePath(path))->optimizeFile());
+    EXPECT_TRUE(std::ranges::is_sorted(chunks()));
+    EXPECT_TRUE(packets() == before);
 }
 
 TEST_F(SoundWriterTest, KeepsWhatIsRecordedAndWhatOthersChange) {
