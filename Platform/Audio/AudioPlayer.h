@@ -9,7 +9,9 @@
 ///
 /// For the main thread. "rate" is observable and falls to 0 at the end, on a failure, when the session is
 /// interrupted and when the output in use is unplugged; where the output changes otherwise, playing goes on
-/// there. "currentTime" is observable and tells 25 times a second while playing, and after a seek.
+/// there. Those who observed the session's notices before the player was made find it still playing when they
+/// hear of an interruption. "currentTime" is observable and tells 25 times a second while playing, and after
+/// a seek.
 class AudioPlayer : public Object {
 public:
     AudioPlayer();

@@ -351,6 +351,10 @@ std::unique_ptr<AudioStream> AudioSession::open(Direction direction, std::shared
         fail(error, noSuchPort());
         return nullptr;
     }
+    if (direction == Direction::Output) {
+        const std::lock_guard lock(monitor());
+        m_played = ring;
+    }
     return m_devices->open(direction, ports.first().uid, std::move(ring), std::move(failed), error);
 }
 
@@ -399,7 +403,9 @@ void AudioSession::portsDidChange() {
     };
     const QList<AudioPort> inputs = ports(Direction::Input), outputs = ports(Direction::Output);
     RouteChangeReason reason = RouteChangeReason::ConfigurationChange;
-    if (!contains(before.inputs, inputs) || !contains(before.outputs, outputs))
+    // A screen that goes to sleep with its speakers must not end a recording.
+    const bool usesOutput = !records(m_setup.category) || !m_played.expired();
+    if (!contains(before.inputs, inputs) || (usesOutput && !contains(before.outputs, outputs)))
         reason = RouteChangeReason::OldDeviceUnavailable;
     else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
         reason = RouteChangeReason::NewDeviceAvailable;

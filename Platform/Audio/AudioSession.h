@@ -65,7 +65,8 @@ public:
     static inline const QString ShouldResumeKey = QStringLiteral("shouldResume");
     static inline const QString RouteChangeNotification =
         QStringLiteral("AVAudioSessionRouteChangeNotification");
-    /// The number of a RouteChangeReason. Told as well when ports come or go that aren't in use.
+    /// The number of a RouteChangeReason. Told as well when ports come or go that aren't in use. While
+    /// recording, an output that nothing is played to isn't.
     static inline const QString RouteChangeReasonKey = QStringLiteral("reason");
     static inline const QString ServicesWereLostNotification =
         QStringLiteral("AVAudioSessionMediaServicesWereLostNotification");
@@ -160,4 +161,6 @@ private:
     QList<AudioPort> m_availableInputs;
     /// As the devices had them when they last changed.
     QList<AudioPort> m_inputs, m_outputs;
+    /// Lives as long as something is played.
+    std::weak_ptr<SampleRing> m_played;
 };

@@ -1,5 +1,6 @@
 #include "Platform/Audio/CaptureEngine.h"
 #include "Platform/Audio/LevelMeter.h"
+#include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/NotificationCenter.h"
 
 #include <algorithm>
@@ -46,7 +47,11 @@ struct CaptureEngine::Sinks {
         if (tap && filled) {
             const qint64 whole = portion.frames();
             portion.resize(filled);
-            tap(portion);
+            try {
+                tap(portion);
+            } catch (const Exception &exception) {
+                qWarning("A tap ended with %s", exception.what());
+            }
             portion.resize(whole);
         }
         filled = 0;

@@ -56,6 +56,19 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     devices->plug(Direction::Input, headset);
     EXPECT_EQ(input(), u"headset"_qs);
 
+    // A recording goes on without the output.
+    const AudioPort screen{.type = AudioPortType::Hdmi, .uid = u"screen"_qs};
+    devices->plug(Direction::Output, screen);
+    takeTold();
+    devices->unplug(screen.uid);
+    EXPECT_EQ(takeTold(), QVariantList{8});
+    devices->plug(Direction::Output, screen);
+    const auto played = session->open(
+        Direction::Output, std::make_shared<SampleRing>(AudioFormat{8000, 1}, 8000), [](const Error &) {});
+    takeTold();
+    devices->unplug(screen.uid);
+    EXPECT_EQ(takeTold(), QVariantList{2});
+
     // Whoever only plays still learns that it could record.
     ASSERT_TRUE(session->setCategory(AudioCategory::Playback));
     takeTold();

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Platform/Audio/CaptureEngine.h"
 #include "Platform/Audio/SimulatedAudioDevices.h"
+#include "Platform/Kernel/Exception.h"
 
 #include <cmath>
 #include <numbers>
@@ -79,6 +80,18 @@ TEST_F(CaptureEngineTest, TellsWhenTheInputChangesAndGoesOnWithIt) {
     EXPECT_TRUE(formats.contains(AudioFormat{44100, 2}));
     EXPECT_EQ(formats.last(), (AudioFormat{48000, 1}));
     expectAllHeard();
+}
+
+TEST_F(CaptureEngineTest, GoesOnAfterATapThatThrows) {
+    int buffers = 0;
+    engine->setTap([&](const AudioBuffer &) {
+        if (++buffers == 2)
+            throw Exception(u"Test"_qs, u"Full"_qs);
+    });
+    ASSERT_TRUE(engine->start());
+    advance(0.5);
+    engine->pause();
+    EXPECT_EQ(buffers, 5);
 }
 
 TEST_F(CaptureEngineTest, TellsWhenTheOnlyInputIsBack) {
