@@ -21,16 +21,21 @@ constexpr qint64 jointPlaces = 4;
 /// Packets that the encoder gets before the first that counts, to know the sound.
 constexpr qint64 warmUp = 4;
 
-/// The sound track, or null where packets of another kind or length make its times uncertain.
-Box *plainSoundTrack(Mpeg4Document &document, std::vector<Mpeg4Sample> *samples, int sampleRate) {
+/// The sound track, or null where packets of another kind or length make its times uncertain. `priming` is
+/// what readers decode before the sound; a trimmed file has `*unread` packets before even that.
+Box *plainSoundTrack(Mpeg4Document &document, int sampleRate, qint64 priming,
+    std::vector<Mpeg4Sample> *samples, qint64 *unread) {
     Box &movie = document.movie();
     for (Box *track : tracksOf(movie)) {
         if (trackTypeOf(*track) != fourCharCode("soun"))
             continue;
         auto all = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
-        bool isPlain = all && !movie.find("mvex") && isSelfContained(*track) && movieTimescale(movie) > 0 &&
-                       trackTimescale(*track) == static_cast<quint32>(sampleRate) &&
-                       editsOf(*track).size() <= 1 &&
+        auto edits = editsOf(*track);
+        qint64 lead = edits.empty() || !all || all->empty() ? 0 : edits.front().mediaStart - priming;
+        *unread = lead / packetFrames;
+        bool isPlain = all && lead >= 0 && lead % packetFrames == 0 && !movie.find("mvex") &&
+                       isSelfContained(*track) && movieTimescale(movie) > 0 &&
+                       trackTimescale(*track) == static_cast<quint32>(sampleRate) && edits.size() <= 1 &&
                        std::all_of(all->begin(), all->end(), [&](const Mpeg4Sample &sample) {
                            return sample.description == 1 &&
                                   (sample.duration == packetFrames || &sample == &all->back());
@@ -57,6 +62,7 @@ std::unique_ptr<AudioFileWriter> Mpeg4SoundWriter::open(const QString &path, int
 
     Mpeg4Document document;
     std::vector<Mpeg4Sample> samples;
+    qint64 unread;
     if (!document.open(path, DiskFile::Mode::Reading, error))
         return nullptr;
     auto encoder = AacEncoder::create(format, writer->m_bitRate, error);
@@ -64,7 +70,7 @@ std::unique_ptr<AudioFileWriter> Mpeg4SoundWriter::open(const QString &path, int
         return nullptr;
     // The first two bytes tell all but extensions, which would show in the format.
     if (writer->m_old->decoderConfiguration().first(2) != encoder->configuration().first(2) ||
-        !plainSoundTrack(document, &samples, format.sampleRate)) {
+        !plainSoundTrack(document, format.sampleRate, writer->m_priming, &samples, &unread)) {
         failAsUnsupported(error, path);
         return nullptr;
     }
@@ -230,15 +236,16 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
             return fail(error, problem);
     } while (!document.isOpen());
     std::vector<Mpeg4Sample> samples;
-    Box *track = plainSoundTrack(document, &samples, m_format.sampleRate);
-    qint64 end = m_next + m_packets.size(), count = static_cast<qint64>(samples.size());
+    qint64 unread;
+    Box *track = plainSoundTrack(document, m_format.sampleRate, m_priming, &samples, &unread);
+    qint64 end = m_next + m_packets.size(), count = static_cast<qint64>(samples.size()) - unread;
     // Somebody else has changed the sound.
     if (!track || m_next > count)
         return fail(error, Error::cocoa(CocoaError::FileWriteUnknown, path));
-    samples.resize(static_cast<size_t>(isEnd ? end : std::max(end, count)));
+    samples.resize(static_cast<size_t>(unread + (isEnd ? end : std::max(end, count))));
     for (qint64 i = 0; i < m_packets.size(); ++i) {
         const AacEncoder::Packet &packet = m_packets[i];
-        samples[static_cast<size_t>(m_next + i)] = {.offset = document.addMedia(packet.data),
+        samples[static_cast<size_t>(unread + m_next + i)] = {.offset = document.addMedia(packet.data),
             .size = static_cast<quint32>(packet.data.size()),
             .duration = static_cast<quint32>(packet.frames)};
     }
@@ -249,8 +256,8 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
 
     m_storedLength = isEnd ? m_length : std::max(m_storedLength, end * packetFrames - m_priming);
     auto edits = editsOf(*track);
-    if (edits.empty() && count == 0)
-        edits.push_back({.mediaStart = m_priming});
+    if (count == 0)
+        edits = {{.mediaStart = m_priming}};
     if (!edits.empty()) {
         auto shown = static_cast<quint64>(m_storedLength);
         edits.back().duration = shown;

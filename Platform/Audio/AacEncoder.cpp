@@ -32,8 +32,8 @@ std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, 
         av_channel_layout_default(&d->codec->ch_layout, format.channels);
         d->codec->bit_rate = bitRate * 1000;
         d->codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-        // The default search garbles single packets, of speech as well as of tones. This one is a little
-        // coarser everywhere, never that wrong, and faster.
+        // The default search garbles single packets, of speech as well as of tones. This one leaves less noise
+        // that can be heard, at all bit rates, and is faster.
         av_opt_set(d->codec->priv_data, "aac_coder", "fast", 0);
         result = avcodec_open2(d->codec.get(), codec, nullptr);
     }

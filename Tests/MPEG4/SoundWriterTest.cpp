@@ -141,6 +141,29 @@ TEST_F(SoundWriterTest, ReplacesWhatIsNearTheEdges) {
     EXPECT_TRUE(packets() == before);
 }
 
+TEST_F(SoundWriterTest, FindsItsPlaceInTrimmedFiles) {
+    AudioFormat format{16000, 1};
+    make(format, 10);
+    {
+        Mpeg4Document document;
+        ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+        Box &track = *tracksOf(document.movie()).front();
+        setEdits(track, {{.duration = 5 * 16000, .mediaStart = AacEncoder::Priming + 3 * 16000}});
+        ASSERT_TRUE(document.commit());
+    }
+    AudioBuffer middle(format, 5 * 16000);
+    std::copy_n(expected.samples(3 * 16000), middle.frames(), middle.samples());
+    expected = middle;
+    expectSound();
+    auto writer = open();
+    ASSERT_TRUE(writer);
+    put(*writer, ticking(format, 2, 700));
+    ASSERT_TRUE(writer->seek(2 * 16000));
+    put(*writer, ticking(format, 1, 500));
+    EXPECT_TRUE(writer->finish());
+    expectSound();
+}
+
 TEST_F(SoundWriterTest, KeepsWhatIsRecordedAndWhatOthersChange) {
     AudioFormat format{16000, 1};
     make(format, 5);
