@@ -298,15 +298,22 @@ void KTNSURLDownload::recordForNextLaunch(const HttpRequest &request) {
     entry.destination = destinationURL();
     entry.trustedHosts = trustedHosts();
     TransferJournal::add(m_sessionIdentifier, entry);
-    m_isRecorded = true;
 }
 
 void KTNSURLDownload::didComplete(const Error &error) {
     const auto delegate = m_delegate.lock();
     const HttpRequest request = this->request();
-    // Once: the caller may have begun the same transfer again by now.
-    if (std::exchange(m_isRecorded, false))
-        TransferJournal::remove(m_sessionIdentifier);
+    // The second time, the caller may have begun the same transfer again.
+    if (!std::exchange(m_hasCompleted, true)) {
+        if (!m_sessionIdentifier.isEmpty())
+            TransferJournal::remove(m_sessionIdentifier);
+        // Who finds a file takes it for what the server has now.
+        const QString file = destinationURL().path();
+        bool isFolder = false;
+        if (error && error.domain() != CocoaErrorDomain && m_deletesFileUponFailure &&
+            FileManager::defaultManager().fileExists(file, &isFolder) && !isFolder)
+            FileManager::defaultManager().removeItem(file);
+    }
     logger()->debug("Total bytes sent %lld", m_sentBytes.load());
     if (error) {
         if (logger()->loggingMessagesForLevel(KTNSLogLevel::error)) {

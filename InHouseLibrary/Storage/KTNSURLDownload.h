@@ -9,7 +9,8 @@ class KTNSURLDownload;
 
 inline const QString KTNSURLDownloadErrorDomain = QStringLiteral("KTNSURLDownloadErrorDomain");
 
-/// Hears of a transfer, on the transfer's own queue, or on the thread that starts it.
+/// Hears of a transfer, on the transfer's own queue, or on the thread that starts it. Whoever waits for the
+/// transfer may go on before the last call comes.
 class KTNSURLDownloadDelegate {
 public:
     using Transfer = std::shared_ptr<KTNSURLDownload>;
@@ -93,7 +94,8 @@ public:
         const HttpRequest &request, const KTNSProgress::Pointer &progress = nullptr);
     /// The handler gets the body or an error.
     void getDataWithHandler(std::function<void(const QByteArray &data, const Error &error)> handler);
-    /// The file is replaced when the whole body is there; until then, and on failure, an old one stays.
+    /// The file is replaced when the whole body is there. When nothing comes, an old one goes, unless
+    /// setDeletesFileUponFailure() keeps it; when the new one can't be written, the old one stays.
     void startDownloadToDestination(const Url &destination, qint64 overwriteMode, bool synchronous);
     void cancel();
     void stopProcessingProgress(const KTNSProgress::Pointer &) override { cancel(); }
@@ -113,7 +115,8 @@ public:
 
     // To be set before the start.
     bool deletesFileUponFailure() const { return m_deletesFileUponFailure; }
-    /// Whether data() forgets the part of a body that came before a failure. A file never gets one.
+    /// Whether data() forgets the part of a body that came before a failure, and a file from an earlier
+    /// transfer goes. No file ever gets a part.
     void setDeletesFileUponFailure(bool deletes) { m_deletesFileUponFailure = deletes; }
     bool showNetworkActivity() const { return m_showNetworkActivity; }
     void setShowNetworkActivity(bool show) { m_showNetworkActivity = show; }
@@ -159,7 +162,7 @@ private:
     bool m_deletesFileUponFailure = true;
     bool m_showNetworkActivity = true;
     bool m_accept400Responses = false;
-    bool m_isRecorded = false;
+    bool m_hasCompleted = false;
     std::atomic<qint64> m_sentBytes = 0;
     // Guarded by the monitor.
     HttpRequest m_request;

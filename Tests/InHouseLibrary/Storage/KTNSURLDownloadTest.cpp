@@ -191,13 +191,16 @@ TEST_F(KTNSURLDownloadTest, SendsAgainWhatWasRefusedForWantOfALogin) {
     EXPECT_EQ(transfer->response().status, 201) << transfer->error().localizedDescription().toStdString();
 }
 
-TEST_F(KTNSURLDownloadTest, KeepsTheOldFileWhenTheNewOneFails) {
+TEST_F(KTNSURLDownloadTest, KeepsTheOldFileWhenTheNewOneCantBeWritten) {
     const Url old = file("old");
-    ASSERT_TRUE(FileManager::defaultManager().writeFile("old", old.path()));
-    const auto missing = make<KTNSURLDownload>(request("/none"));
-    missing->startDownloadToDestination(old, KTNSURLDownload::Always, true);
-    EXPECT_EQ(missing->error().code(), 1);
-    EXPECT_EQ(contents(old), "old");
+    for (const bool deletes : {true, false}) {
+        ASSERT_TRUE(FileManager::defaultManager().writeFile("old", old.path()));
+        const auto missing = make<KTNSURLDownload>(request("/none"));
+        missing->setDeletesFileUponFailure(deletes);
+        missing->startDownloadToDestination(old, KTNSURLDownload::Always, true);
+        EXPECT_EQ(missing->error().code(), 1);
+        EXPECT_EQ(FileManager::defaultManager().fileExists(old.path()), !deletes);
+    }
 
     const auto skipped = make<KTNSURLDownload>(request("/none"));
     skipped->startDownloadToDestination(old, KTNSURLDownload::KeepExisting, true);
