@@ -188,14 +188,19 @@ void PulseAudioServer::askForPorts() {
 
 void PulseAudioServer::takePorts() {
     m_isSilent = false;
-    // Where there's no microphone, the system offers what its output plays. A memo of that would surprise;
-    // who has chosen it in place of a microphone, or has made an output for it, wants it.
+    // Where there's no microphone, the system offers what its output plays, and a moment longer when one has
+    // come. A memo of that would surprise; who has chosen it in place of a microphone, or has made an output
+    // for it, wants it.
     const auto isMonitor = [this](const PulseAudioPort &place) {
         return m_machineMonitors.contains(place.device);
     };
     if (std::ranges::none_of(
             m_newInputs, [&](const PulseAudioPort &place) { return place.isPlugged && !isMonitor(place); }))
-        m_newInputs.removeIf(isMonitor);
+        m_fallbackSource = m_defaultSource;
+    else if (m_fallbackSource != m_defaultSource)
+        m_fallbackSource.clear();
+    m_newInputs.removeIf(
+        [&](const PulseAudioPort &place) { return isMonitor(place) && place.device == m_fallbackSource; });
     sort(m_newInputs, m_defaultSource);
     sort(m_newOutputs, m_defaultSink);
     const auto isSame = [](const QList<PulseAudioPort> &first, const QList<PulseAudioPort> &second) {

@@ -114,6 +114,8 @@ private:
     QByteArray m_defaultSource, m_defaultSink;
     /// What the machine's own outputs play.
     QByteArrayList m_machineMonitors;
+    /// The default that the system took for want of a microphone, until it has another one.
+    QByteArray m_fallbackSource;
     bool m_hasAnswered = false, m_isSilent = false, m_asksTooEarly = false;
     int m_questions = 0, m_answers = 0;
     /// Calls that wait for the answer of this number.

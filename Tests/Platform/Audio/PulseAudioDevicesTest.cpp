@@ -232,9 +232,13 @@ TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
     const QString chosen = u"auto_null.monitor"_qs;
     server.control({u"set-default-source"_qs, chosen});
     EXPECT_TRUE(waitUntil([&] { return !session->isInputAvailable(); }));
-    // But beside a real one it has been chosen.
+    // What comes is used at once; what is chosen beside it is wanted.
     server.load(u"module-null-source source_name=desk"_qs);
-    EXPECT_TRUE(waitUntil([&] { return inputs() == QStringList{chosen, u"desk"_qs}; }));
+    EXPECT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
+    EXPECT_EQ(inputs(), QStringList{u"desk"_qs});
+    server.control({u"set-default-source"_qs, u"desk"_qs});
+    server.control({u"set-default-source"_qs, chosen});
+    EXPECT_TRUE(waitUntil([&] { return inputs().size() == 2; }));
     EXPECT_EQ(input(), chosen);
 }
 
