@@ -42,7 +42,8 @@ bool Mpeg4Document::create(const QString &path, Error *error) {
 
 bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error) {
     close();
-    if (mode == DiskFile::Mode::Reading ? !m_file.open(path, mode, error) : !m_file.openLocked(path, error))
+    if (mode == DiskFile::Mode::Reading ? !m_file.open(path, mode, error)
+                                        : !m_file.openLocked(path, mode, error))
         return false;
     if (movieHeader())
         return true;

@@ -109,11 +109,13 @@ bool RiffFile::isFiller(quint32 identifier) {
 bool RiffFile::open(const QString &path, Access access, Error *error) {
     close();
     using enum DiskFile::Mode;
-    if (!m_file.open(path, access == Access::Read ? Reading : Writing, error))
+    if (access == Access::ReadLocked
+            ? !m_file.open(path, Reading, error)
+            : !m_file.openLocked(path, access == Access::Read ? Reading : Writing, error))
         return false;
     if (scan(error))
         return true;
-    m_file.close();
+    close();
     return false;
 }
 
@@ -219,23 +221,16 @@ QByteArray RiffFile::chunk(quint32 identifier, Error *error) const {
 }
 
 bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *error) {
-    const DiskFile::Lock lock(m_file);
-    if (!scan(error))
-        return false;
     if (payload.isEmpty())
         return !hasChunk(identifier) || replace(chunksNamed(identifier), identifier, {}, error);
     return replace(chunksNamed(identifier), identifier, payload, error);
 }
 
 bool RiffFile::setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error) {
-    const DiskFile::Lock lock(m_file);
-    return scan(error) && replace(chunksNamed(Cue) + chunksNamed(identifier), identifier, payload, error);
+    return replace(chunksNamed(Cue) + chunksNamed(identifier), identifier, payload, error);
 }
 
 bool RiffFile::removeChunk(quint32 identifier, Error *error) {
-    const DiskFile::Lock lock(m_file);
-    if (!scan(error))
-        return false;
     const auto found = chunksNamed(identifier);
     return found.isEmpty() ? failWithStatus(error, InvalidChunkStatus)
                            : replace(found, identifier, {}, error);
@@ -367,9 +362,6 @@ QList<RiffMarker> RiffFile::markers(Error *error) const {
 }
 
 bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
-    const DiskFile::Lock lock(m_file);
-    if (!scan(error))
-        return false;
     QByteArray cues, labels;
     appendNumber(cues, quint32(markers.size()));
     appendIdentifier(labels, LabelList);

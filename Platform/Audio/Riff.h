@@ -28,13 +28,19 @@ struct RiffFormat {
 /// The chunks of a WAV file (RIFF form "WAVE", up to 4 GiB).
 ///
 /// Chunks are changed in place: samples never move, and after a crash at any moment a chunk has either its
-/// old or its new content. One thread at a time.
+/// old or its new content. One thread at a time. While a file is open for writing, all others who open it
+/// wait; readers share it.
 ///
 /// Errors: a file that is no WAV file, or has no audio to put chunks beside, gives 'typ?' and a missing chunk
 /// 'chk?', both in OSStatusErrorDomain; what the file system refuses keeps its own error.
 class RiffFile {
 public:
-    enum class Access { Read, ReadWrite };
+    enum class Access {
+        Read,
+        ReadWrite,
+        /// For whoever has locked the file already.
+        ReadLocked,
+    };
     static constexpr quint32 InvalidChunkStatus = fourCharCode("chk?");
     static constexpr quint32 UnsupportedTypeStatus = fourCharCode("typ?");
 

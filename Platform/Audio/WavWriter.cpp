@@ -165,7 +165,7 @@ bool WavWriter::readMark(bool *isMarked, Error *error) {
 bool WavWriter::readChunks(QByteArray *chunks, Error *error) {
     const DiskFile &file = m_target.file();
     RiffFile riff;
-    if (!riff.open(file.currentPath(), RiffFile::Access::Read, error))
+    if (!riff.open(file.currentPath(), RiffFile::Access::ReadLocked, error))
         return false;
     for (const RiffFile::Chunk &chunk : riff.chunks()) {
         if (chunk.offset < m_dataOffset || RiffFile::isFiller(chunk.identifier))

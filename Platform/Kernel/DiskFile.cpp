@@ -15,7 +15,8 @@
 
 void DiskFile::Lock::set(int descriptor, bool locked) {
     struct flock range = {};
-    range.l_type = locked ? F_WRLCK : F_UNLCK;
+    const bool isReading = (::fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    range.l_type = !locked ? F_UNLCK : isReading ? F_RDLCK : F_WRLCK;
     range.l_whence = SEEK_SET;
     // A file system without locks has none who would wait for them either.
     while (::fcntl(descriptor, F_OFD_SETLKW, &range) != 0 && errno == EINTR)
@@ -54,10 +55,10 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
     return false;
 }
 
-bool DiskFile::openLocked(const QString &path, Error *error) {
+bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
     struct stat opened, present;
     do {
-        if (!open(path, Mode::Writing, error))
+        if (!open(path, mode, error))
             return false;
         Lock::set(m_descriptor, true);
     } while (::fstat(m_descriptor, &opened) == 0 && ::stat(systemPath(path).constData(), &present) == 0 &&

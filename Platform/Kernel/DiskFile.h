@@ -15,6 +15,7 @@ public:
     enum class Mode { Reading, Writing, Creating };
 
     /// Keeps out everybody else who locks the same file, in this process or another, while it lives. Waits.
+    /// Those who have opened it for reading share it.
     class Lock {
     public:
         explicit Lock(const DiskFile &file)
@@ -40,9 +41,9 @@ public:
 
     /// Opens a regular file.
     bool open(const QString &path, Mode mode, Error *error = nullptr);
-    /// Opens it for writing and locks it until it's closed. Whoever had the lock may have put another file in
+    /// Locks it, too, until it's closed. Whoever had the lock may have put another file in
     /// its place; that one is opened then.
-    bool openLocked(const QString &path, Error *error = nullptr);
+    bool openLocked(const QString &path, Mode mode, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_descriptor >= 0; }
     const QString &path() const { return m_path; }

@@ -144,7 +144,7 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     QString copy = folder + u'/' + m_fileURL.lastPathComponent();
     // What others save meanwhile would be lost with the damaged file.
     DiskFile damaged;
-    damaged.openLocked(path);
+    damaged.openLocked(path, DiskFile::Mode::Writing);
     bool isRepaired = files.copyItem(path, copy, error) &&
                       repairFileAtURL(Url::fromFilePath(copy, false), error) &&
                       files.replaceItem(path, copy, error);

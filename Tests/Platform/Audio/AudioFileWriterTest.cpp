@@ -257,6 +257,7 @@ TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
         EXPECT_LT(difference(readAll(*AudioFileReader::open(path)), expected), 0x1p-15);
         ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
         EXPECT_EQ(riff.chunk(Title), "title");
+        riff.close();
     };
     writeAt(32000); // behind the end
     writeAt(5000);  // within

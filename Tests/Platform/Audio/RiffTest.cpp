@@ -158,6 +158,7 @@ TEST_F(RiffFileTest, KeepsMarkers) {
     ASSERT_TRUE(riff.setMarkers({}));
     EXPECT_TRUE(riff.markers().isEmpty());
     EXPECT_EQ(riff.chunk(fourCharCode("LIST")), "INFO" + chunk("INAM", "Title "));
+    riff.close();
     EXPECT_EQ(audio(), Audio);
 }
 

@@ -1,0 +1,63 @@
+// Labels: threads
+#include "MPEG4/SoundWriter.h"
+#include "Platform/Audio/AudioFileReader.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
+
+#include <thread>
+
+// A memo is recorded on while the user names it, sets bookmarks and gets a transcript.
+TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
+    const AudioFormat format{16000, 1};
+    const AudioBuffer sound = tone(format, 1, 440, 0.01f);
+    QTemporaryDir folder;
+    for (const char *name : {"memo.m4a", "memo.wav"}) {
+        SCOPED_TRACE(name);
+        const QString path = folder.filePath(name);
+        saveSound(path, sound);
+        const auto memo = [&] { return RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false)); };
+        ASSERT_TRUE(memo()->saveMetadata({{"uid", "U-1"}}));
+        std::unique_ptr<AudioFileWriter> writer =
+            path.endsWith(".m4a") ? Mpeg4SoundWriter::open(path) : AudioFileWriter::openExisting(path);
+        ASSERT_TRUE(writer);
+
+        std::atomic<bool> isRecording = true;
+        std::shared_ptr<BookmarkList> bookmarks = make<BookmarkList>();
+        MP4Subtitle transcript;
+        std::thread saving([&] {
+            while (isRecording || bookmarks->count() < 3) {
+                const double moment = 0.01 * double(bookmarks->count());
+                bookmarks = bookmarks->bookmarkListByAddingBookmark(
+                    Bookmark::bookmarkWithPosition(moment, QString::number(moment)));
+                transcript = MP4Subtitle(transcript.segments() << MP4SubtitleSegment{moment, 0.01, "word"});
+                Error error;
+                EXPECT_TRUE(memo()->saveMetadata({{"title", QString::number(moment)}}, &error) &&
+                            memo()->saveBookmarks(*bookmarks, &error) &&
+                            memo()->saveTranscription(transcript, &error))
+                    << qPrintable(error.localizedDescription());
+            }
+        });
+        constexpr int Seconds = 40;
+        Error error;
+        for (int second = 1; second < Seconds; ++second)
+            EXPECT_TRUE(writer->write(sound.samples(), sound.frames(), &error))
+                << qPrintable(error.localizedDescription());
+        EXPECT_TRUE(writer->finish(&error)) << qPrintable(error.localizedDescription());
+        isRecording = false;
+        saving.join();
+
+        const auto reader = AudioFileReader::open(path);
+        ASSERT_TRUE(reader);
+        ASSERT_EQ(reader->length(), Seconds * sound.frames());
+        const AudioBuffer heard = readAll(*reader);
+        for (int second = 0; second < Seconds; ++second)
+            EXPECT_NEAR(strength(heard, 440, second * sound.frames(), sound.frames()), 0.5, 0.03) << second;
+        EXPECT_EQ(memo()->loadMetadataAndReturnError().value("uid"), "U-1");
+        EXPECT_EQ(memo()->loadMetadataAndReturnError().value("title"),
+            QString::number(0.01 * double(bookmarks->count() - 1)));
+        EXPECT_TRUE(memo()->loadBookmarksAndReturnError()->isEqual(*bookmarks));
+        EXPECT_EQ(memo()->loadTranscriptionAndReturnError(), transcript);
+    }
+}
