@@ -1,6 +1,7 @@
 #include "Platform/Audio/AacEncoder.h"
 
 #include "Platform/Audio/Libav.h"
+#include "Platform/Audio/PcmSamples.h"
 
 extern "C" {
 #include <libavutil/opt.h>
@@ -32,8 +33,8 @@ std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, 
         av_channel_layout_default(&d->codec->ch_layout, format.channels);
         d->codec->bit_rate = bitRate * 1000;
         d->codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-        // The default search garbles single packets, of speech as well as of tones. This one leaves less noise
-        // that can be heard, at all bit rates, and is faster.
+        // The default search garbles single packets, of speech as well as of tones. This one leaves less
+        // noise that can be heard, at all bit rates, and is faster.
         av_opt_set(d->codec->priv_data, "aac_coder", "fast", 0);
         result = avcodec_open2(d->codec.get(), codec, nullptr);
     }
@@ -94,14 +95,8 @@ bool AacEncoder::Private::send(
         const int channels = codec->ch_layout.nb_channels;
         for (int channel = 0; result >= 0 && channel < channels; ++channel) {
             auto to = reinterpret_cast<float *>(frame->extended_data[channel]);
-            // What is louder than full scale, or no number at all, would make the encoder fail.
-            for (int index = 0; index < frames; ++index) {
-                const float sample = samples[index * channels + channel];
-                to[index] = sample >= -1 && sample <= 1 ? sample
-                            : sample > 1                ? 1.0f
-                            : sample < -1               ? -1.0f
-                                                        : 0.0f;
-            }
+            for (int index = 0; index < frames; ++index)
+                to[index] = clippedSample(samples[index * channels + channel]);
         }
     }
     if (result >= 0)

@@ -46,6 +46,7 @@ public:
     AVIOContext *context() const { return m_context; }
     /// The disk's own reason if it has refused, else libav's.
     Error error(int number) const;
+    bool hasFailed() const { return bool(m_error); }
     /// Lets it try again: the end of a file may still fit where more sound didn't.
     void forgetError();
 

@@ -51,8 +51,10 @@ bool M4aWriter::open(
     result = avformat_write_header(container, &options);
     av_dict_free(&options);
     avio_flush(container->pb);
-    if (result < 0 || container->pb->error < 0)
+    if (result < 0 || container->pb->error < 0) {
+        m_target.discard();
         return fail(error, m_io->error(result));
+    }
     return m_isOpen = true;
 }
 

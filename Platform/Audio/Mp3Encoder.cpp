@@ -1,6 +1,7 @@
 #include "Platform/Audio/Mp3Encoder.h"
 
 #include "Platform/Audio/AudioConverter.h"
+#include "Platform/Audio/PcmSamples.h"
 
 #include <lame/lame.h>
 
@@ -46,19 +47,17 @@ std::unique_ptr<Mp3Encoder> Mp3Encoder::create(const Settings &settings, Error *
 }
 
 QByteArray Mp3Encoder::encode(const float *samples, qint64 frames, Error *error) {
-    std::vector<float> stereo;
-    if (m_channels > 2) {
-        stereo.resize(size_t(frames) * 2);
-        mixChannels(samples, m_channels, stereo.data(), 2, frames);
-        samples = stereo.data();
-    }
+    const int channels = std::min(m_channels, 2);
+    std::vector<float> clipped(size_t(frames * channels));
+    mixChannels(samples, m_channels, clipped.data(), channels, frames);
+    std::transform(clipped.begin(), clipped.end(), clipped.begin(), clippedSample);
     // The library's own bound for what a call can give.
     QByteArray bytes(frames * 5 / 4 + 7200, Qt::Uninitialized);
     auto to = reinterpret_cast<unsigned char *>(bytes.data());
-    const int size = m_channels == 1 ? lame_encode_buffer_ieee_float(
-                                           m_lame.get(), samples, samples, int(frames), to, int(bytes.size()))
-                                     : lame_encode_buffer_interleaved_ieee_float(
-                                           m_lame.get(), samples, int(frames), to, int(bytes.size()));
+    const int size = channels == 1 ? lame_encode_buffer_ieee_float(m_lame.get(), clipped.data(),
+                                         clipped.data(), int(frames), to, int(bytes.size()))
+                                   : lame_encode_buffer_interleaved_ieee_float(
+                                         m_lame.get(), clipped.data(), int(frames), to, int(bytes.size()));
     if (size < 0) {
         failToEncode(error);
         return {};

@@ -24,6 +24,12 @@ bool NewFile::finish(Error *error) {
     return true;
 }
 
+void NewFile::discard() {
+    if (m_temporary.isNull())
+        m_temporary = m_path;
+    abandon();
+}
+
 void NewFile::abandon() {
     m_file.close();
     if (!m_temporary.isNull())

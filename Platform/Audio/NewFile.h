@@ -18,6 +18,8 @@ public:
     bool finish(Error *error);
     /// An unfinished file beside its place goes, one at its place stays.
     void abandon();
+    /// Removes one that couldn't be begun, wherever it is.
+    void discard();
 
 private:
     DiskFile m_file;

@@ -1,5 +1,8 @@
 #include "Platform/Audio/PacketDecoder.h"
 
+#include <algorithm>
+#include <cmath>
+
 bool PacketDecoder::open(const AVCodecParameters &parameters, const QString &path, Error *error) {
     const AVCodec *codec = avcodec_find_decoder(parameters.codec_id);
     if (!codec)
@@ -30,6 +33,11 @@ bool PacketDecoder::decode(AVPacket *packet, std::vector<float> &samples) {
 }
 
 namespace {
+/// Whoever adds or measures samples would never get rid of one that is no number.
+float numberOrSilence(float value) {
+    return std::isfinite(value) ? value : 0;
+}
+
 template <typename Sample, typename Convert>
 void appendSamples(const AVFrame &frame, std::vector<float> &samples, Convert convert) {
     const int channels = frame.ch_layout.nb_channels;
@@ -60,9 +68,10 @@ void PacketDecoder::appendFrame(std::vector<float> &samples) {
     case AV_SAMPLE_FMT_S32:
         return appendSamples<qint32>(*m_frame, samples, [](qint32 value) { return float(value) / 0x1p31f; });
     case AV_SAMPLE_FMT_FLT:
-        return appendSamples<float>(*m_frame, samples, [](float value) { return value; });
+        return appendSamples<float>(*m_frame, samples, numberOrSilence);
     case AV_SAMPLE_FMT_DBL:
-        return appendSamples<double>(*m_frame, samples, [](double value) { return float(value); });
+        return appendSamples<double>(
+            *m_frame, samples, [](double value) { return numberOrSilence(float(value)); });
     default:
         return;
     }

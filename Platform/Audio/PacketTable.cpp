@@ -123,8 +123,14 @@ int scan(
 
 bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
-    if (!openWave(file) && !openContainer(file, error))
-        return false;
+    if (!openWave(file)) {
+        LibavFile io(file, false);
+        if (!openContainer(file, io, error))
+            return false;
+        // libav may take what can't be read for the end of the file.
+        if (io.hasFailed())
+            return fail(error, io.error(AVERROR(EIO)));
+    }
     m_length = std::max<qint64>(m_length, 0);
     return isPlausible(m_format.format) ||
            fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
@@ -173,11 +179,10 @@ bool PacketTable::openWave(const DiskFile &file) {
     return true;
 }
 
-bool PacketTable::openContainer(DiskFile &file, Error *error) {
+bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *error) {
     const auto failAsCorrupt = [&] {
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
     };
-    LibavFile io(file, false);
     AVFormatContext *context = avformat_alloc_context();
     context->pb = io.context();
     // No playlists or other formats that lead elsewhere.

@@ -32,7 +32,7 @@ public:
 
 private:
     bool openWave(const DiskFile &file);
-    bool openContainer(DiskFile &file, Error *error);
+    bool openContainer(const DiskFile &file, LibavFile &io, Error *error);
     bool findRealFormat(const DiskFile &file, Error *error);
 
     AudioFileFormat m_format;

@@ -32,7 +32,12 @@ bool WavWriter::open(
         quint32(settings.format.sampleRate), quint16(settings.format.channels * bits / 8), quint16(bits)};
     const QByteArray header = RiffFile::header(m_format);
     m_dataOffset = header.size();
-    return m_isOpen = m_target.open(path, placement, error) && m_target.file().writeAt(0, header, error);
+    if (!m_target.open(path, placement, error))
+        return false;
+    m_isOpen = m_target.file().writeAt(0, header, error);
+    if (!m_isOpen)
+        m_target.discard();
+    return m_isOpen;
 }
 
 bool WavWriter::openExisting(const QString &path, Error *error) {

@@ -98,6 +98,24 @@ TEST_F(AudioFileWriterTest, KeepsSamplesOfWavFiles) {
     }
 }
 
+TEST_F(AudioFileWriterTest, TakesWhatIsNoNumberForSilence) {
+    const AudioFormat format{16000, 1};
+    AudioBuffer sound = tone(format, 1, 300, 0.1f);
+    *sound.samples(5000) = std::numeric_limits<float>::quiet_NaN();
+    *sound.samples(6000) = std::numeric_limits<float>::infinity();
+    *sound.samples(7000) = -std::numeric_limits<float>::max();
+    const QString path = folder.filePath(u"a"_qs);
+    for (const Type type : {Type::M4a, Type::Mp3, Type::Wav}) {
+        AudioFileSettings settings = settingsFor(type, format);
+        settings.isFloat = true;
+        make(path, settings, sound);
+        const AudioBuffer heard = readAll(*AudioFileReader::open(path));
+        EXPECT_TRUE(std::all_of(heard.samples(), heard.samples(heard.frames()),
+            [](float sample) { return std::isfinite(sample); }));
+        EXPECT_NEAR(strength(heard, 300, 8000, 6400), 0.5, 0.02);
+    }
+}
+
 TEST_F(AudioFileWriterTest, StoresTheEncodersPackets) {
     const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.1f);
     const QString path = folder.filePath(u"a.m4a"_qs);
@@ -146,6 +164,13 @@ TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
                 << error.localizedDescription().toStdString();
             EXPECT_EQ(names(), QStringList(u"old"_qs));
             EXPECT_EQ(QFile(old.fileName()).size(), 3);
+        }
+        if (type != Type::Mp3) {
+            // So is a recording that finds no room for its first bytes.
+            FailingFileWrites full(1);
+            EXPECT_FALSE(AudioFileWriter::create(
+                folder.filePath(u"new"_qs), settingsFor(type, sound.format()), Placement::AtOnce));
+            EXPECT_EQ(names(), QStringList(u"old"_qs));
         }
         // One that is given up is gone, too.
         AudioFileWriter::create(
