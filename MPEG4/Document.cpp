@@ -72,9 +72,13 @@ std::optional<BoxHeader> Mpeg4Document::movieHeader() const {
 
 Box &Mpeg4Document::movie() {
     if (!m_movie) {
-        auto header = movieHeader();
-        QByteArray bytes = header ? m_file.readAt(header->offset, header->size) : QByteArray();
-        m_movie = Box::parse(bytes);
+        for (int attempt = 0; attempt < 3 && !m_movie; ++attempt) {
+            auto header = movieHeader();
+            m_movie = Box::parse(header ? m_file.readAt(header->offset, header->size) : QByteArray());
+            // Another may have taken its place meanwhile.
+            if (m_movie && m_movie->type != fourCharCode("moov"))
+                m_movie.reset();
+        }
         if (!m_movie) {
             // Nothing may be written from what couldn't be read.
             m_file.close();

@@ -213,7 +213,9 @@ TEST_F(SoundWriterTest, LosesNothingToOthersWhoSaveAtTheSameTime) {
     });
     for (int second = 0; second < 10; ++second) {
         put(*writer, ticking(format, 1, 500));
-        EXPECT_TRUE(MP4File::fileForReadingFromURL(Url::fromFilePath(path)));
+        auto read = MP4File::fileForReadingFromURL(Url::fromFilePath(path));
+        ASSERT_TRUE(read);
+        EXPECT_NE(read->firstAudioOrVideoTrack(), 0u);
     }
     EXPECT_TRUE(writer->finish());
     isOver = true;
