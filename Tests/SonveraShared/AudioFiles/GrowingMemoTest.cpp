@@ -28,7 +28,7 @@ TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
         MP4Subtitle transcript;
         std::thread saving([&] {
             while (isRecording || bookmarks->count() < 3) {
-                const double moment = 0.01 * double(bookmarks->count());
+                const double moment = double(bookmarks->count()) / 100;
                 bookmarks = bookmarks->bookmarkListByAddingBookmark(
                     Bookmark::bookmarkWithPosition(moment, QString::number(moment)));
                 transcript = MP4Subtitle(transcript.segments() << MP4SubtitleSegment{moment, 0.01, "word"});
@@ -56,7 +56,7 @@ TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
             EXPECT_NEAR(strength(heard, 440, second * sound.frames(), sound.frames()), 0.5, 0.03) << second;
         EXPECT_EQ(memo()->loadMetadataAndReturnError().value("uid"), "U-1");
         EXPECT_EQ(memo()->loadMetadataAndReturnError().value("title"),
-            QString::number(0.01 * double(bookmarks->count() - 1)));
+            QString::number(double(bookmarks->count() - 1) / 100));
         EXPECT_TRUE(memo()->loadBookmarksAndReturnError()->isEqual(*bookmarks));
         EXPECT_EQ(memo()->loadTranscriptionAndReturnError(), transcript);
     }
