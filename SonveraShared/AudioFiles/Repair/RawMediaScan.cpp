@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
 
 #include "SonveraShared/AudioFiles/Repair/AACFrame.h"
+#include "SonveraShared/AudioFiles/Repair/AACTables.h"
 #include "SonveraShared/AudioFiles/Repair/ChapterTextFrame.h"
 #include "SonveraShared/AudioFiles/Repair/PictureFrame.h"
 
@@ -159,12 +160,23 @@ static std::vector<MediaDescription_s> MP4FileCopySupportedMediaDescriptions(
     };
 }
 
+static bool hasSameBands(quint32 firstRate, quint32 secondRate) {
+    const int first = AACSampleRateIndexFor(firstRate), second = AACSampleRateIndexFor(secondRate);
+    return AACSWBOffset1024[first].offsets == AACSWBOffset1024[second].offsets &&
+           AACSWBOffset128[first].offsets == AACSWBOffset128[second].offsets;
+}
+
 bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const quint32> knownSampleRates,
     AudioProperties_s *properties, Progress_s *parent) {
     constexpr quint64 probeSize = 300000;
     std::vector<quint32> sampleRates(knownSampleRates.begin(), knownSampleRates.end());
     std::erase_if(sampleRates, [](quint32 sampleRate) { return AACSampleRateIndexFor(sampleRate) == 15; });
     sampleRates.insert(sampleRates.end(), {11025, 44100, 22050, 8000, 16000, 48000});
+    // Where the sound is the same at two rates, the first is taken anyway.
+    for (size_t i = 0; i < sampleRates.size(); ++i)
+        sampleRates.erase(std::remove_if(sampleRates.begin() + qsizetype(i) + 1, sampleRates.end(),
+                              [first = sampleRates[i]](quint32 other) { return hasSameBands(first, other); }),
+            sampleRates.end());
 
     const quint64 start = file.mdat.offset + AtomHeaderSize;
     const quint64 end = std::min(file.mdat.end(), file.stream.size());

@@ -112,7 +112,7 @@ TEST_F(M4ARepairTest, GivesBackWhatIsLeftOfTheSound) {
 
             write("damaged.m4a", file);
             EXPECT_TRUE(M4ARepair(path("damaged.m4a"), {}, quint32(recording.sampleRate)));
-            EXPECT_EQ(runFfmpeg({"-i", path("damaged.m4a"), "-f", "null", "-"}), "");
+            EXPECT_EQ(complaintsAbout(path("damaged.m4a")), "");
             const QByteArray repaired = contents("damaged.m4a");
             int foreignCount = 0;
             for (const Packet &packet : soundPackets(path("damaged.m4a"))) {
@@ -198,7 +198,7 @@ TEST_F(DamagedMemoTest, KeepsTracksAndTitles) {
             write("damaged.m4a", file);
             EXPECT_TRUE(M4ARepair(path("damaged.m4a")));
             expectContent();
-            EXPECT_EQ(runFfmpeg({"-i", path("damaged.m4a"), "-f", "null", "-"}), "");
+            EXPECT_EQ(complaintsAbout(path("damaged.m4a")), "");
         }
     }
 }

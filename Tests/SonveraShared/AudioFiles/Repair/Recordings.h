@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
@@ -54,4 +55,49 @@ inline std::vector<Packet> soundPackets(const QString &path) {
     av_packet_free(&packet);
     avformat_close_input(&format);
     return packets;
+}
+
+/// Decodes every sound and picture, as ffmpeg does, and answers what its libraries complain about. Much
+/// faster than starting the program.
+inline QByteArray complaintsAbout(const QString &path) {
+    static QByteArray complaints;
+    complaints.clear();
+    av_log_set_callback([](void *, int level, const char *format, va_list arguments) {
+        if (level <= AV_LOG_ERROR)
+            complaints += QString::vasprintf(format, arguments).toUtf8();
+    });
+    AVFormatContext *file = nullptr;
+    AVPacket *packet = av_packet_alloc();
+    AVFrame *frame = av_frame_alloc();
+    std::vector<AVCodecContext *> decoders;
+    int result = avformat_open_input(&file, path.toUtf8().constData(), nullptr, nullptr);
+    if (result >= 0)
+        result = avformat_find_stream_info(file, nullptr);
+    for (unsigned i = 0; result >= 0 && i < file->nb_streams; ++i) {
+        const AVCodecParameters &codec = *file->streams[i]->codecpar;
+        const bool isHeardOrSeen =
+            codec.codec_type == AVMEDIA_TYPE_AUDIO || codec.codec_type == AVMEDIA_TYPE_VIDEO;
+        decoders.push_back(isHeardOrSeen ? avcodec_alloc_context3(nullptr) : nullptr);
+        if (!isHeardOrSeen)
+            continue;
+        avcodec_parameters_to_context(decoders.back(), &codec);
+        result = avcodec_open2(decoders.back(), avcodec_find_decoder(codec.codec_id), nullptr);
+    }
+    while (result >= 0 && (result = av_read_frame(file, packet)) >= 0) {
+        if (AVCodecContext *decoder = decoders[size_t(packet->stream_index)]) {
+            result = avcodec_send_packet(decoder, packet);
+            while (avcodec_receive_frame(decoder, frame) >= 0)
+                continue;
+        }
+        av_packet_unref(packet);
+    }
+    if (result != AVERROR_EOF)
+        complaints += "failed with " + QByteArray::number(result);
+    for (AVCodecContext *decoder : decoders)
+        avcodec_free_context(&decoder);
+    av_frame_free(&frame);
+    av_packet_free(&packet);
+    avformat_close_input(&file);
+    av_log_set_callback(av_log_default_callback);
+    return complaints;
 }
