@@ -250,8 +250,8 @@ bool MP4FileFindAndRepairAtom_moov(MP4File_s &file, Progress_s *parent) {
     ProgressBecomeCurrentWithPendingUnitCount(&progress, 1000);
     if (!MP4FileFindAndRepairSubatoms_moov(file, &old, &progress) || !ProgressResignCurrent(&progress))
         return false;
-    std::vector<MediaDescription_s> rebuilt;
     if (!old.isFine) {
+        std::vector<MediaDescription_s> rebuilt;
         ProgressBecomeCurrentWithPendingUnitCount(&progress, 0);
         const quint32 knownSampleRates[] = {
             file.expectedSampleRate, findDescribedSampleRate(file, &progress)};
@@ -266,6 +266,5 @@ bool MP4FileFindAndRepairAtom_moov(MP4File_s &file, Progress_s *parent) {
             return false;
         return writeMovie(file, old, rebuilt);
     }
-    dropUnusedMedia(file, old, rebuilt);
     return ProgressSetCompletedUnitCount(&progress, 8000);
 }

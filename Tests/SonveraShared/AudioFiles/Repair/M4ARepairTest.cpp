@@ -254,8 +254,10 @@ TEST_F(M4ARepairTest, LeavesOtherFilesAlone) {
     makeRecording(path("memo.m4a"), 44100, 1, 1);
     const QByteArray memo = contents("memo.m4a");
     QByteArray video = memo;
+    // Recording over a memo leaves such media behind.
+    const QByteArray unused = BigEndianWriter().u32(108).bytes("mdat").zeros(100).result();
     const QByteArray files[] = {
-        memo, video.replace("M4A ", "isom"), memo.first(20), "", QByteArray(5000, '\0')};
+        memo, memo + unused, video.replace("M4A ", "isom"), memo.first(20), "", QByteArray(5000, '\0')};
     for (const QByteArray &file : files) {
         write("damaged.m4a", file);
         Error error;
