@@ -14,7 +14,7 @@
 /// in fragments can be read, not changed. One thread at a time.
 ///
 /// While one is open for writing, another that is opened for writing the same file waits, in this process or
-/// any other: each change builds on the one before.
+/// any other: each change builds on the one before. On the same thread it fails instead.
 class Mpeg4Document {
 public:
     /// Makes a file whose movie has no tracks yet. Fails where something stands already.

@@ -8,10 +8,17 @@
 #include <cerrno>
 #include <climits>
 #include <string>
+#include <vector>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+struct DiskFile::LockedFile {
+    dev_t device;
+    ino_t inode;
+    bool isWriting;
+};
 
 void DiskFile::Lock::set(int descriptor, bool locked) {
     struct flock range = {};
@@ -28,6 +35,7 @@ DiskFile &DiskFile::operator=(DiskFile &&other) noexcept {
         close();
         m_descriptor = std::exchange(other.m_descriptor, -1);
         m_path = std::move(other.m_path);
+        m_locked = std::move(other.m_locked);
     }
     return *this;
 }
@@ -56,17 +64,33 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
 }
 
 bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
-    struct stat opened, present;
+    // What this thread has locked. Any thread may close it.
+    thread_local std::vector<std::weak_ptr<const LockedFile>> held;
+    const bool isWriting = mode != Mode::Reading;
+    struct stat opened = {}, present;
     do {
         if (!open(path, mode, error))
             return false;
+        ::fstat(m_descriptor, &opened);
+        std::erase_if(held, [](const auto &file) { return file.expired(); });
+        for (const auto &file : held) {
+            const auto own = file.lock();
+            if (own && own->inode == opened.st_ino && own->device == opened.st_dev &&
+                (isWriting || own->isWriting)) {
+                close();
+                return fail(error, Error::fromErrno(EDEADLK, path, isWriting));
+            }
+        }
         Lock::set(m_descriptor, true);
-    } while (::fstat(m_descriptor, &opened) == 0 && ::stat(systemPath(path).constData(), &present) == 0 &&
+    } while (::stat(systemPath(path).constData(), &present) == 0 &&
              (opened.st_ino != present.st_ino || opened.st_dev != present.st_dev));
+    m_locked = std::make_shared<const LockedFile>(LockedFile{opened.st_dev, opened.st_ino, isWriting});
+    held.push_back(m_locked);
     return true;
 }
 
 void DiskFile::close() {
+    m_locked.reset();
     if (m_descriptor >= 0)
         ::close(std::exchange(m_descriptor, -1));
 }

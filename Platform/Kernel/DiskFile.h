@@ -5,6 +5,7 @@
 #include <QByteArray>
 #include <QString>
 
+#include <memory>
 #include <utility>
 
 /// An open file, read and written at any place by offset. Closed when it goes. Reading may be shared by
@@ -35,14 +36,16 @@ public:
     DiskFile() = default;
     DiskFile(DiskFile &&other) noexcept
         : m_descriptor(std::exchange(other.m_descriptor, -1))
-        , m_path(std::move(other.m_path)) {}
+        , m_path(std::move(other.m_path))
+        , m_locked(std::move(other.m_locked)) {}
     DiskFile &operator=(DiskFile &&other) noexcept;
     ~DiskFile() { close(); }
 
     /// Opens a regular file.
     bool open(const QString &path, Mode mode, Error *error = nullptr);
     /// Locks it, too, until it's closed. Whoever had the lock may have put another file in
-    /// its place; that one is opened then.
+    /// its place; that one is opened then. Fails with a locking error where this thread would wait for a
+    /// file that it has locked itself, since nobody would ever close that one.
     bool openLocked(const QString &path, Mode mode, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_descriptor >= 0; }
@@ -68,6 +71,8 @@ public:
     bool sync(Error *error = nullptr);
 
 private:
+    struct LockedFile;
     int m_descriptor = -1;
     QString m_path;
+    std::shared_ptr<const LockedFile> m_locked;
 };

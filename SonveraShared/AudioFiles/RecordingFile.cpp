@@ -144,8 +144,10 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     QString copy = folder + u'/' + m_fileURL.lastPathComponent();
     // What others save meanwhile would be lost with the damaged file.
     DiskFile damaged;
-    damaged.openLocked(path, DiskFile::Mode::Writing);
-    bool isRepaired = files.copyItem(path, copy, error) &&
+    Error locking;
+    damaged.openLocked(path, DiskFile::Mode::Writing, &locking);
+    bool isFree = !locking.is(CocoaErrorDomain, CocoaError::FileLocking) || fail(error, locking);
+    bool isRepaired = isFree && files.copyItem(path, copy, error) &&
                       repairFileAtURL(Url::fromFilePath(copy, false), error) &&
                       files.replaceItem(path, copy, error);
     files.removeItem(folder);

@@ -292,6 +292,10 @@ TEST_F(RecordingFileTest, RepairsACopy) {
     progress->becomeCurrent(1);
     EXPECT_FALSE(file->repairFileAndReturnError());
     progress->resignCurrent();
+    DiskFile changing;
+    ASSERT_TRUE(changing.openLocked(path, DiskFile::Mode::Writing));
+    EXPECT_FALSE(file->repairFileAndReturnError());
+    changing.close();
     EXPECT_EQ(FileManager::defaultManager().contentsOfFile(path), unfinished);
     EXPECT_TRUE(file->repairFileAndReturnError());
     EXPECT_EQ(decodedSoundOf(path), sound);
