@@ -17,7 +17,12 @@ struct AacEncoder::Private {
     /// Samples that don't fill a packet yet.
     std::vector<float> waiting;
     qint64 time = 0;
+    /// What was asked for, in bit/s.
+    int bitRate = 0;
+    /// By how much the packets so far are too large, in packets of the right size.
+    double excess = 0;
 
+    void keepBitRate(int packetSize);
     bool send(const float *samples, int frames, QList<AacEncoder::Packet> &packets, Error *error);
 };
 
@@ -31,7 +36,7 @@ std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, 
         d->codec->sample_rate = format.sampleRate;
         d->codec->time_base = {1, format.sampleRate};
         av_channel_layout_default(&d->codec->ch_layout, format.channels);
-        d->codec->bit_rate = bitRate * 1000;
+        d->codec->bit_rate = d->bitRate = bitRate * 1000;
         d->codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
         // The default search garbles single packets, of speech as well as of tones. This one leaves less
         // noise that can be heard, at all bit rates, and is faster.
@@ -81,6 +86,15 @@ bool AacEncoder::drain(QList<Packet> &packets, Error *error) {
     return (!rest || d->send(d->waiting.data(), rest, packets, error)) && d->send(nullptr, 0, packets, error);
 }
 
+/// After silence the search takes too many bits, up to half more over a whole speech. So it's asked for less
+/// while there are too many. What pauses save, the words after them may take.
+void AacEncoder::Private::keepBitRate(int packetSize) {
+    constexpr double Allowance = 1.05, Memory = 60, LeastPart = 0.25;
+    const double rightSize = Allowance * bitRate / 8 * FramesInPacket / codec->sample_rate;
+    excess = std::clamp(excess + packetSize / rightSize - 1, -Memory, (1 - LeastPart) * Memory);
+    codec->bit_rate = int64_t(bitRate * (1 - std::max(excess, 0.0) / Memory));
+}
+
 bool AacEncoder::Private::send(
     const float *samples, int frames, QList<AacEncoder::Packet> &packets, Error *error) {
     int result = 0;
@@ -110,6 +124,7 @@ bool AacEncoder::Private::send(
             break;
         packets.append(
             {QByteArray(reinterpret_cast<const char *>(packet->data), packet->size), int(packet->duration)});
+        keepBitRate(packet->size);
         av_packet_unref(packet.get());
     }
     return fail(error, libavError(result, {}, true));

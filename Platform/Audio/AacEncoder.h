@@ -22,7 +22,8 @@ public:
         int frames = 0;
     };
 
-    /// `bitRate` in kbit/s for all channels. Null when there is no encoder for the format.
+    /// `bitRate` in kbit/s for all channels; in the long run the packets take at most a tenth more. Null when
+    /// there is no encoder for the format.
     static std::unique_ptr<AacEncoder> create(AudioFormat format, int bitRate, Error *error = nullptr);
     static bool isAvailable();
     ~AacEncoder();
