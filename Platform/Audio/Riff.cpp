@@ -221,19 +221,12 @@ QByteArray RiffFile::chunk(quint32 identifier, Error *error) const {
 }
 
 bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *error) {
-    if (payload.isEmpty())
-        return !hasChunk(identifier) || replace(chunksNamed(identifier), identifier, {}, error);
-    return replace(chunksNamed(identifier), identifier, payload, error);
+    const auto found = chunksNamed(identifier);
+    return (payload.isEmpty() && found.isEmpty()) || replace(found, identifier, payload, error);
 }
 
 bool RiffFile::setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error) {
     return replace(chunksNamed(Cue) + chunksNamed(identifier), identifier, payload, error);
-}
-
-bool RiffFile::removeChunk(quint32 identifier, Error *error) {
-    const auto found = chunksNamed(identifier);
-    return found.isEmpty() ? failWithStatus(error, InvalidChunkStatus)
-                           : replace(found, identifier, {}, error);
 }
 
 bool RiffFile::isHole(const Chunk &chunk) const {

@@ -75,8 +75,6 @@ public:
     bool setChunk(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
     /// The same, and the markers go in that moment: they would contradict the new chunk.
     bool setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
-    /// Fails with 'chk?' when there is none.
-    bool removeChunk(quint32 identifier, Error *error = nullptr);
 
     /// In the file's order; empty when there are none.
     QList<RiffMarker> markers(Error *error = nullptr) const;

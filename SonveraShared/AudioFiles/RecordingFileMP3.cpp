@@ -96,7 +96,7 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
         return false;
     const QString path = fileURL().resolvingSymlinks().path();
     DiskFile old, written;
-    if (!old.open(path, DiskFile::Mode::Reading, error))
+    if (!old.openLocked(path, DiskFile::Mode::Writing, error))
         return false;
     TagLib::MPEG::File file(systemPath(path).constData(), false);
     if (!file.isValid())

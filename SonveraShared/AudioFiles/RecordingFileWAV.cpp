@@ -27,8 +27,15 @@ QByteArray payloadOf(const QVariant &value) {
     return payload;
 }
 
-bool isMissingChunk(const Error &error) {
-    return error.is(OSStatusErrorDomain, RiffFile::InvalidChunkStatus);
+/// Invalid when the chunk isn't there, which is no error, or can't be read.
+QVariant valueIn(const RiffFile &file, quint32 chunk, const QString &unarchiveTag, Error *error) {
+    Error problem;
+    const QByteArray payload = file.chunk(chunk, &problem);
+    if (!payload.isNull())
+        return valueInStoredForm(payload, unarchiveTag);
+    if (!problem.is(OSStatusErrorDomain, RiffFile::InvalidChunkStatus))
+        fail(error, problem);
+    return {};
 }
 
 int sampleRateOf(const RiffFile &file) {
@@ -114,45 +121,37 @@ std::shared_ptr<BookmarkList> mergedList(const BookmarkList &stored, const Bookm
 }
 } // namespace
 
-QVariant RecordingFileWAV::loadUserData(quint32 chunk, const QString &unarchiveTag, Error *error) const {
-    RiffFile file;
-    if (!hasFileURL(error) || !file.open(fileURL().path(), RiffFile::Access::Read, error))
-        return {};
-    Error problem;
-    QByteArray payload = file.chunk(chunk, &problem);
-    if (payload.isNull()) {
-        if (!isMissingChunk(problem))
-            fail(error, problem);
-        return {};
-    }
-    return valueInStoredForm(payload, unarchiveTag);
-}
-
-bool RecordingFileWAV::saveUserData(const QVariant &value, quint32 chunk, Error *error) const {
-    RiffFile file;
-    return hasFileURL(error) && file.open(fileURL().path(), RiffFile::Access::ReadWrite, error) &&
-           file.setChunk(chunk, payloadOf(value), error) && file.close(error);
+bool RecordingFileWAV::open(RiffFile &file, bool writing, Error *error) const {
+    using enum RiffFile::Access;
+    return hasFileURL(error) && file.open(fileURL().path(), writing ? ReadWrite : Read, error);
 }
 
 QVariantMap RecordingFileWAV::loadMetadataAndReturnError(Error *error) {
-    return loadUserData(dictionaryChunk, dictionaryRoot, error).toMap();
+    RiffFile file;
+    return open(file, false, error) ? valueIn(file, dictionaryChunk, dictionaryRoot, error).toMap()
+                                    : QVariantMap();
 }
 
 bool RecordingFileWAV::saveMetadata(const QVariantMap &changes, Error *error) {
+    RiffFile file;
+    if (!open(file, true, error))
+        return false;
     Error problem;
-    QVariantMap metadata = loadMetadataAndReturnError(&problem);
+    QVariantMap metadata = valueIn(file, dictionaryChunk, dictionaryRoot, &problem).toMap();
     // What can't be read must not be replaced by the changes alone.
     if (problem)
         return fail(error, problem);
     metadata.insert(changes);
-    return saveUserData(metadata, dictionaryChunk, error);
+    return file.setChunk(dictionaryChunk, payloadOf(metadata), error) && file.close(error);
 }
 
 std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Error *error) {
-    Error problem;
-    auto stored = bookmarkListFromStoredObject(loadUserData(bookmarksChunk, bookmarksRoot, &problem));
     RiffFile file;
-    if (problem || !file.open(fileURL().path(), RiffFile::Access::Read, &problem)) {
+    if (!open(file, false, error))
+        return nullptr;
+    Error problem;
+    auto stored = bookmarkListFromStoredObject(valueIn(file, bookmarksChunk, bookmarksRoot, &problem));
+    if (problem) {
         fail(error, problem);
         return nullptr;
     }
@@ -165,7 +164,7 @@ std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Erro
 
 bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
     RiffFile file;
-    if (!hasFileURL(error) || !file.open(fileURL().path(), RiffFile::Access::ReadWrite, error))
+    if (!open(file, true, error))
         return false;
     const QByteArray payload = payloadOf(variantOf(bookmarks.copy()));
     const auto markers = markersOf(bookmarks, sampleRateOf(file));
@@ -180,8 +179,10 @@ bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error
 }
 
 MP4Subtitle RecordingFileWAV::loadTranscriptionAndReturnError(Error *error) {
-    QVariant stored = loadUserData(transcriptionChunk, {}, error);
-    QVariantMap dictionary = stored.toMap();
+    RiffFile file;
+    if (!open(file, false, error))
+        return {};
+    QVariantMap dictionary = valueIn(file, transcriptionChunk, {}, error).toMap();
     return dictionary.value(QStringLiteral("class")) == u"MP4Subtitle"_qs
                ? MP4Subtitle::fromDictionary(dictionary)
                : MP4Subtitle();
@@ -189,7 +190,9 @@ MP4Subtitle RecordingFileWAV::loadTranscriptionAndReturnError(Error *error) {
 
 bool RecordingFileWAV::saveTranscription(const MP4Subtitle &transcription, Error *error) {
     QVariant value = transcription.isNull() ? QVariant() : transcription.dictionaryRepresentation();
-    return saveUserData(value, transcriptionChunk, error);
+    RiffFile file;
+    return open(file, true, error) && file.setChunk(transcriptionChunk, payloadOf(value), error) &&
+           file.close(error);
 }
 
 bool RecordingFileWAV::needsRepair() const {

@@ -2,6 +2,8 @@
 
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 
+class RiffFile;
+
 /// Memos as linear PCM in WAV files. The memo's dictionary, its bookmarks and its transcript are chunks of
 /// their own; the bookmarks are the file's markers, too, so that other programs show them and may add to
 /// them.
@@ -19,8 +21,5 @@ protected:
     bool repairFileAtURL(const Url &url, Error *error) override;
 
 private:
-    /// Invalid when the chunk isn't there, which is no error, or can't be read.
-    QVariant loadUserData(quint32 chunk, const QString &unarchiveTag, Error *error) const;
-    /// An invalid value removes the chunk.
-    bool saveUserData(const QVariant &value, quint32 chunk, Error *error) const;
+    bool open(RiffFile &file, bool writing, Error *error) const;
 };

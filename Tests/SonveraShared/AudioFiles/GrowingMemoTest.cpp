@@ -61,3 +61,25 @@ TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
         EXPECT_EQ(memo()->loadTranscriptionAndReturnError(), transcript);
     }
 }
+
+TEST(GrowingMemoTest, KeepsEachOfTheValuesThatAreSavedAtOnce) {
+    QTemporaryDir folder;
+    for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
+        SCOPED_TRACE(name);
+        const Url url = Url::fromFilePath(folder.filePath(name), false);
+        saveSound(url.path(), tone({16000, 1}, 1, 440, 0.01f));
+        constexpr int Savers = 4, Saves = 10;
+        std::vector<std::thread> savers;
+        for (int saver = 0; saver < Savers; ++saver)
+            savers.emplace_back([&, saver] {
+                for (int save = 0; save < Saves; ++save) {
+                    const QString key = QStringLiteral("%1-%2").arg(saver).arg(save);
+                    EXPECT_TRUE(RecordingFile::recordingFileWithURL(url)->saveMetadata({{key, save}}));
+                }
+            });
+        for (std::thread &saver : savers)
+            saver.join();
+        const QVariantMap saved = RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError();
+        EXPECT_EQ(saved.keys().filter(u"-"_qs).size(), Savers * Saves);
+    }
+}

@@ -188,7 +188,7 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     EXPECT_EQ(merged[4]->text(), "new");
 
     ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
-    ASSERT_TRUE(riff.removeChunk(fourCharCode("SVbl")));
+    ASSERT_TRUE(riff.setChunk(fourCharCode("SVbl"), {}));
     ASSERT_TRUE(riff.close());
     EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).value(0), "1.5 a 1");
 }
