@@ -60,7 +60,7 @@ bool QLArchive::cleanUpExpansionDirectory(const QString &folder) {
         const QString target = freePath(parent, name);
         // A folder that can't be written can't be moved either.
         const QVariantMap attributes = manager.attributesOfItem(path);
-        const bool isLocked = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory &&
+        const bool isLocked = FileAttribute::isFolder(attributes) &&
                               !(attributes.value(FileAttribute::permissions).toUInt() & 0200);
         if (isLocked)
             manager.setAttributes({{FileAttribute::permissions, 0700}}, path);

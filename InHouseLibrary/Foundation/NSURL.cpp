@@ -61,7 +61,7 @@ QVariantMap attributesOnDisk(const Url &url, Error *error) {
     }
     attributes.insert(KTNSFileDisplayName, url.lastPathComponent());
     // A folder's own size says nothing about its content.
-    if (attributes.value(FileAttribute::type) == FileAttribute::typeDirectory)
+    if (FileAttribute::isFolder(attributes))
         attributes.remove(FileAttribute::size);
     return attributes;
 }

@@ -22,10 +22,6 @@ Date modificationDate(const QVariantMap &attributes) {
     return attributes.value(FileAttribute::modificationDate).value<Date>();
 }
 
-bool isFolder(const QVariantMap &attributes) {
-    return attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
-}
-
 template <typename Work>
 bool coordinate(
     bool (FileCoordinator::*kind)(const Url &, unsigned, const FileCoordinator::Accessor &, Error *),
@@ -130,8 +126,8 @@ quint64 KT_sizeOfDirectoryAtURL(const Url &url) {
 
 quint64 KT_sizeOfItemAtURL(const Url &url) {
     const QVariantMap attributes = KT_attributesOfItemAtURL(url);
-    return isFolder(attributes) ? KT_sizeOfDirectoryAtURL(url)
-                                : attributes.value(FileAttribute::size).toULongLong();
+    return FileAttribute::isFolder(attributes) ? KT_sizeOfDirectoryAtURL(url)
+                                               : attributes.value(FileAttribute::size).toULongLong();
 }
 
 QList<quint64> KT_countItemsAtURL(const Url &url, unsigned options, const QStringList &withFilesExtensions) {
@@ -196,17 +192,17 @@ std::optional<Date> KT_latestModificationDateAtURL(const Url &url, const Predica
                 return;
             QVariantMap attributes = files().attributesOfItem(folder.path() + '/' + name, &reason);
             attributes.insert(KTNSFileDisplayName, name);
-            const Url item = folder.appendingPathComponent(name, isFolder(attributes));
+            const Url item = folder.appendingPathComponent(name, FileAttribute::isFolder(attributes));
             if (reason || !predicate.evaluate(variantOf(make<KTNSMetadataItem>(item, attributes))))
                 continue;
-            if (isFolder(attributes))
+            if (FileAttribute::isFolder(attributes))
                 walk(item);
             else
                 latest = std::max(latest.value_or(Date::distantPast()), modificationDate(attributes));
         }
     };
     const QVariantMap own = KT_attributesOfItemAtURL(url, &reason);
-    if (isFolder(own))
+    if (FileAttribute::isFolder(own))
         walk(url);
     if (reason) {
         fail(error, reason);

@@ -9,10 +9,6 @@ FileManager &files() {
     return FileManager::defaultManager();
 }
 
-bool isFolder(const QVariantMap &attributes) {
-    return attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
-}
-
 struct Merge {
     const unsigned options;
     const bool moves;
@@ -32,7 +28,7 @@ struct Merge {
         if (reason)
             return failed(reason);
         const QVariantMap target = files().attributesOfItem(to);
-        if (isFolder(source) && (target.isEmpty() || isFolder(target)))
+        if (FileAttribute::isFolder(source) && (target.isEmpty() || FileAttribute::isFolder(target)))
             return folder(from, to, source, target.isEmpty());
         if (target.isEmpty())
             return place(from, to, source);
@@ -44,7 +40,7 @@ struct Merge {
             if ((options & KTMergeKeepsExisting) || date(source) <= date(target))
                 return false;
             // To be newer is no reason to wipe out a whole folder, or to hide a file behind one.
-            if (isFolder(source) != isFolder(target))
+            if (FileAttribute::isFolder(source) != FileAttribute::isFolder(target))
                 return failed(Error::cocoa(CocoaError::FileWriteFileExists, to));
         }
         const bool done =

@@ -34,8 +34,8 @@ bool moveOrCopy(const Url &from, const Url &to, Error *error) {
 } // namespace
 
 Url KT_sharedTemporaryDirectoryURL() {
-    const QString group = Containers::group(KTNSURLSessionRestorationManager::sharedContainerIdentifier());
-    const QString path = (group.isEmpty() ? Containers::temporary() : group + "/Library/Caches") + '/' +
+    const QString caches = KTNSURLSessionRestorationManager::sharedCachesPath();
+    const QString path = (caches.isEmpty() ? Containers::temporary() : caches) + '/' +
                          Identity::bundleIdentifier + "/KTTemporary";
     files().createFolder(path, true);
     return Url::fromFilePath(path, true);

@@ -11,10 +11,6 @@
 namespace {
 using Progress = KTNSFileManager::Progress;
 
-bool isFolder(const QVariantMap &attributes) {
-    return attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
-}
-
 /// Ends the operation with an error that is the caller's, too.
 Url failWith(const Error &reason, Error *error, const Progress &progress) {
     fail(error, reason);
@@ -153,7 +149,7 @@ Url KTNSFileManager::urlForCopyingItemAtURLCreatingItemAtURL(
     progress->addSubprogress(first);
     Error reason;
 
-    if (!isFolder(attributes)) {
+    if (!FileAttribute::isFolder(attributes)) {
         const Progress second = KTNSProgress::progress();
         progress->addSubprogress(second);
         QString path;
@@ -191,7 +187,7 @@ Url KTNSFileManager::urlForCopyingItemAtURLCreatingItemAtURL(
     Error lastError;
     for (qsizetype index = names->size(); index-- > 0;) {
         const QString &name = names->at(index);
-        const bool isInnerFolder = isFolder(children.value(index));
+        const bool isInnerFolder = FileAttribute::isFolder(children.value(index));
         Error childError;
         if (!copyItemAtURL(url.appendingPathComponent(name, isInnerFolder),
                 creatingItemAtURL.appendingPathComponent(name, isInnerFolder), &childError,

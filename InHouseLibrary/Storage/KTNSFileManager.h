@@ -173,7 +173,8 @@ public:
     static QString mimeTypeForFileExtensionAtPath(const QString &path);
     static QString UTIForMIMEType(const QString &mimeType);
 
-    // Folders for files that may go at any time. They exist when answered, but for the last two.
+    // Folders for files that may go at any time. They exist when answered, but for the historical one and the
+    // last two.
 
     /// The web cache: local copies of what was read from stores.
     static QString pathForTemporaryDirectory();

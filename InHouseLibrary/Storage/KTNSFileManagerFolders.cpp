@@ -32,9 +32,9 @@ void removeFiles(const QString &path, const std::optional<Date> &modifiedBefore)
 } // namespace
 
 QString KTNSFileManager::pathForTemporaryDirectory() {
-    const QString group = Containers::group(KTNSURLSessionRestorationManager::sharedContainerIdentifier());
-    const QString caches = group.isEmpty() ? Containers::temporary() : group + "/Library/Caches";
-    const QString path = madeFolder(caches + '/' + Identity::bundleIdentifier + "/KTWebCache");
+    const QString caches = KTNSURLSessionRestorationManager::sharedCachesPath();
+    const QString path = madeFolder((caches.isEmpty() ? Containers::temporary() : caches) + '/' +
+                                    Identity::bundleIdentifier + "/KTWebCache");
     // No system service ever clears it. Before the first use, since copies may be as old as their originals.
     static std::once_flag cleared;
     std::call_once(cleared, [&] { removeFiles(path, Date::now().addingSeconds(-longestCacheLife)); });

@@ -25,6 +25,7 @@ CopyProgress copyProgress(const KTNSFileManager::Progress &progress, const Url &
         return !progress->isCanceled();
     };
 }
+
 /// Puts a copy in the place of an older one: not every caller removes it, and a file may be read again and
 /// again. Who has the older one open, keeps it.
 QString cachedCopy(const QString &source, const QString &path) {

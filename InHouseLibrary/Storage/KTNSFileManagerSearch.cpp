@@ -57,7 +57,7 @@ struct Search {
         for (qsizetype index = 0; index < names->size() && !isOver(); ++index) {
             const QString &itemName = names->at(index);
             const QVariantMap attributes = items.value(index);
-            const bool isFolder = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
+            const bool isFolder = FileAttribute::isFolder(attributes);
             if (matches(attributes.value(KTNSFileDisplayName, itemName).toString(), isFolder, itemName)) {
                 Url url = folder.appendingPathComponent(itemName, isFolder);
                 KT_setTemporaryResourceValuesFromAttributes(url, attributes);

@@ -261,7 +261,7 @@ bool KTNSFileManagerTrash::emptyTrashAndReturnError(Error *error) {
     if (!files().removeItem(folder, error))
         return false;
     files().removeItem(archiveURL().path());
-    files().createFolder(folder, true, {}, error);
+    files().createFolder(folder, true);
     list->setDelegate(nullptr);
     list->removeAllItems();
     list->setDelegate(sharedFrom(this));

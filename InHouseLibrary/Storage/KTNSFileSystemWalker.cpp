@@ -11,14 +11,13 @@ Url KTNSFileSystemWalker::nextFileAndAttributes(QVariantMap *attributes) {
         const auto [url, itemAttributes] = m_stack.takeLast();
         if (itemAttributes.isEmpty())
             continue;
-        if (itemAttributes.value(FileAttribute::type) == FileAttribute::typeDirectory &&
-            m_curDepth < m_maxDepth) {
+        if (FileAttribute::isFolder(itemAttributes) && m_curDepth < m_maxDepth) {
             KTNSFileManager::AttributesList children;
             const QStringList names =
                 m_fileManager->contentsOfDirectoryAtURL(url, nullptr, &children).value_or(QStringList());
             for (qsizetype index = 0; index < names.size(); ++index) {
                 const QVariantMap child = children.value(index);
-                const bool isFolder = child.value(FileAttribute::type) == FileAttribute::typeDirectory;
+                const bool isFolder = FileAttribute::isFolder(child);
                 m_stack.append({url.appendingPathComponent(names.at(index), isFolder), child});
             }
             ++m_curDepth;

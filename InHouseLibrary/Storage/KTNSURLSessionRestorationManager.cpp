@@ -50,20 +50,24 @@ void KTNSURLSessionRestorationManager::setDefaultSharedContainerIdentifier() {
     setSharedContainerIdentifier(defaultIdentifier());
 }
 
+QString KTNSURLSessionRestorationManager::sharedCachesPath() {
+    const QString group = Containers::group(sharedContainerIdentifier());
+    return group.isEmpty() ? QString() : group + "/Library/Caches";
+}
+
 Url KTNSURLSessionRestorationManager::temporaryFolderURLInSharedContainer(bool inSharedContainer) {
-    const QString group = inSharedContainer ? Containers::group(sharedContainerIdentifier()) : QString();
-    if (group.isEmpty())
+    const QString caches = inSharedContainer ? sharedCachesPath() : QString();
+    if (caches.isEmpty())
         return KTNSFileManager::tempFolderURLWithFolderName(
             KTNSURLSessionRestorationManagerTemporaryFolderName);
-    const QString path = group + "/Library/Caches/" + KTNSURLSessionRestorationManagerTemporaryFolderName;
+    const QString path = caches + '/' + KTNSURLSessionRestorationManagerTemporaryFolderName;
     FileManager::defaultManager().createFolder(path, true);
     return Url::fromFilePath(path, true);
 }
 
 Url KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(const Url &url) {
-    const QString unique = '-' + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
-    return temporaryFolderURL().appendingPathComponent(
-        fittingFileName(url.deletingPathExtension().lastPathComponent(), unique, url.pathExtension()));
+    return KTNSFileManager::tempFileURLWithFolderName(KTNSURLSessionRestorationManagerTemporaryFolderName,
+        url.deletingPathExtension().lastPathComponent(), url.pathExtension());
 }
 
 QString KTNSURLSessionRestorationManager::temporaryBodyNameForSessionIdentifier(const QString &identifier) {

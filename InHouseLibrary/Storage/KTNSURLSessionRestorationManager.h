@@ -121,6 +121,9 @@ public:
     static void setSharedContainerIdentifier(const QString &identifier);
     static void setDefaultSharedContainerIdentifier();
 
+    /// The caches of that container; null without one.
+    static QString sharedCachesPath();
+
     /// The folder for copies of files that are being sent. It exists when answered.
     static Url temporaryFolderURL() { return temporaryFolderURLInSharedContainer(false); }
     static Url temporaryFolderURLInSharedContainer(bool inSharedContainer);

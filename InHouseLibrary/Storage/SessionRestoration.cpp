@@ -367,8 +367,8 @@ void Manager::removeTemporaryFiles() const {
         return;
     const QString name = u'/' + temporaryBodyNameForSessionIdentifier(m_sessionIdentifier);
     files.removeItem(Containers::temporary() + name);
-    if (const QString group = Containers::group(sharedContainerIdentifier()); !group.isEmpty())
-        files.removeItem(group + "/Library/Caches" + name);
+    if (const QString caches = sharedCachesPath(); !caches.isEmpty())
+        files.removeItem(caches + name);
 }
 
 void Manager::informDidCompleteIfNeeded() {

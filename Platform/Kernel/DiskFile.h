@@ -43,9 +43,9 @@ public:
 
     /// Opens a regular file.
     bool open(const QString &path, Mode mode, Error *error = nullptr);
-    /// Locks it, too, until it's closed. Whoever had the lock may have put another file in
-    /// its place; that one is opened then. Fails with a locking error where this thread would wait for a
-    /// file that it has locked itself, since nobody would ever close that one.
+    /// Locks it, too, until it's closed. Whoever had the lock may have put another file in its place; that
+    /// one is opened then. Fails with a locking error where this thread would wait for a file that it has
+    /// locked itself, since nobody would ever close that one.
     bool openLocked(const QString &path, Mode mode, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_descriptor >= 0; }

@@ -32,6 +32,10 @@ inline const QString typeSocket = QStringLiteral("NSFileTypeSocket");
 inline const QString typeCharacterSpecial = QStringLiteral("NSFileTypeCharacterSpecial");
 inline const QString typeBlockSpecial = QStringLiteral("NSFileTypeBlockSpecial");
 inline const QString typeUnknown = QStringLiteral("NSFileTypeUnknown");
+
+inline bool isFolder(const QVariantMap &attributes) {
+    return attributes.value(type) == typeDirectory;
+}
 } // namespace FileAttribute
 
 /// Hears how many bytes of a copy are done, while it runs. Answering false cancels it.

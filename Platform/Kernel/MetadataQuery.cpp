@@ -9,7 +9,7 @@
 
 namespace {
 QVariantMap valuesOf(const Url &url, const QVariantMap &attributes, const CloudContainer &container) {
-    const bool isFolder = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
+    const bool isFolder = FileAttribute::isFolder(attributes);
     const QString known = TypeRegistry::typeForExtension(url.pathExtension());
     const QString type = isFolder ? TypeIdentifier::folder : known.isEmpty() ? TypeIdentifier::data : known;
     const CloudTransfer download = container.download(url);
@@ -54,7 +54,7 @@ std::shared_ptr<MetadataItem> itemAt(
     const QVariantMap attributes = FileManager::defaultManager().attributesOfItem(path);
     if (attributes.isEmpty())
         return nullptr;
-    const bool isFolder = attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
+    const bool isFolder = FileAttribute::isFolder(attributes);
     const auto item = make<MetadataItem>(valuesOf(Url::fromFilePath(path, isFolder), attributes, container));
     return predicate.evaluate(variantOf(item)) ? item : nullptr;
 }

@@ -2,7 +2,7 @@
 
 qsizetype Scanner::start() const {
     qsizetype place = m_location;
-    while (m_skipsSpace && place < m_text.size() && m_text[place].isSpace())
+    while (place < m_text.size() && m_text[place].isSpace())
         ++place;
     return place;
 }
@@ -18,7 +18,8 @@ bool Scanner::take(qsizetype from, qsizetype end, QString *piece) {
 
 bool Scanner::scanString(QStringView text) {
     const qsizetype from = start();
-    return QStringView(m_text).mid(from).startsWith(text, m_case) && take(from, from + text.size(), nullptr);
+    return QStringView(m_text).mid(from).startsWith(text, Qt::CaseInsensitive) &&
+           take(from, from + text.size(), nullptr);
 }
 
 bool Scanner::scanCharacter(QChar character) {
@@ -27,16 +28,8 @@ bool Scanner::scanCharacter(QChar character) {
 
 bool Scanner::scanUpToString(QStringView text, QString *piece) {
     const qsizetype from = start();
-    const qsizetype found = m_text.indexOf(text, from, m_case);
+    const qsizetype found = m_text.indexOf(text, from, Qt::CaseInsensitive);
     return take(from, found < 0 ? m_text.size() : found, piece);
-}
-
-bool Scanner::scanCharacters(const std::function<bool(QChar)> &belongs, QString *piece) {
-    const qsizetype from = start();
-    qsizetype end = from;
-    while (end < m_text.size() && belongs(m_text[end]))
-        ++end;
-    return take(from, end, piece);
 }
 
 bool Scanner::scanDouble(double *number) {

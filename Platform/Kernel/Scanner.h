@@ -2,10 +2,8 @@
 
 #include <QString>
 
-#include <functional>
-
 /// Reads a text piece by piece. White space and line ends before each piece are skipped, and letters match in
-/// either case, unless said otherwise. A scan that fails leaves its place unchanged.
+/// either case. A scan that fails leaves its place unchanged.
 class Scanner {
 public:
     explicit Scanner(const QString &text)
@@ -14,11 +12,6 @@ public:
     const QString &text() const { return m_text; }
     qsizetype location() const { return m_location; }
     void setLocation(qsizetype location) { m_location = location; }
-    bool skipsSpace() const { return m_skipsSpace; }
-    void setSkipsSpace(bool skipsSpace) { m_skipsSpace = skipsSpace; }
-    void setCaseSensitive(bool isSensitive) {
-        m_case = isSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    }
 
     /// Whether nothing but what is skipped remains.
     bool isAtEnd() const { return start() == m_text.size(); }
@@ -29,8 +22,6 @@ public:
     bool scanCharacter(QChar character);
     /// Takes what comes before `text`, or the rest when it doesn't occur. False when that is nothing.
     bool scanUpToString(QStringView text, QString *piece = nullptr);
-    /// Takes the characters that belong. False when there is none.
-    bool scanCharacters(const std::function<bool(QChar)> &belongs, QString *piece = nullptr);
     bool scanDouble(double *number);
 
 private:
@@ -39,6 +30,4 @@ private:
 
     const QString m_text;
     qsizetype m_location = 0;
-    bool m_skipsSpace = true;
-    Qt::CaseSensitivity m_case = Qt::CaseInsensitive;
 };

@@ -227,9 +227,6 @@ QStringList TypeRegistry::typesForExtension(const QString &extension) {
     return registry().byExtension.value(extension.toLower());
 }
 
-QStringList TypeRegistry::extensionsForType(const QString &type) {
-    return entryOf(type).extensions;
-}
 QString TypeRegistry::preferredExtension(const QString &type) {
     return entryOf(type).extensions.value(0);
 }

@@ -11,7 +11,6 @@ namespace TypeRegistry {
 QString typeForExtension(const QString &extension);
 QStringList typesForExtension(const QString &extension);
 /// The preferred one first.
-QStringList extensionsForType(const QString &type);
 QString preferredExtension(const QString &type);
 QString preferredMimeType(const QString &type);
 QString typeForMimeType(const QString &mimeType);

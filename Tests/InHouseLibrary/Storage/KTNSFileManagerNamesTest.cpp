@@ -83,8 +83,7 @@ private:
     QString newIdentifier() { return "id" + QString::number(++m_count); }
     bool isFolder(const QString &identifier) const {
         const auto item = m_items.find(identifier);
-        return item != m_items.end() &&
-               item->second.attributes.value(FileAttribute::type) == FileAttribute::typeDirectory;
+        return item != m_items.end() && FileAttribute::isFolder(item->second.attributes);
     }
     /// Puts an item where the URL, whose last component is a readable name, wants it.
     Url place(const QString &identifier, Item item, const Url &url, Error *error, const Progress &progress) {
@@ -94,8 +93,8 @@ private:
             return finish(Url(), CocoaError::FileNoSuchFile, error, progress);
         item.attributes.insert(KTNSFileName, identifier);
         item.attributes.insert(KTNSFileDisplayName, url.lastPathComponent());
-        const Url placed = folder.appendingPathComponent(
-            identifier, item.attributes.value(FileAttribute::type) == FileAttribute::typeDirectory);
+        const Url placed =
+            folder.appendingPathComponent(identifier, FileAttribute::isFolder(item.attributes));
         const Url answer = finish(placed, 0, error, progress);
         if (answer)
             m_items[identifier] = item;
