@@ -7,8 +7,6 @@
 #include "Quillar/QLStream.h"
 #include "Quillar/QLWork.h"
 
-#include <QFileInfo>
-
 namespace {
 constexpr quint64 longestLink = 4096;
 
@@ -131,7 +129,7 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
             result = Failed;
     } else {
         if (manager.fileExists(path) &&
-            QFileInfo(path).canonicalFilePath() == QFileInfo(archivePath()).canonicalFilePath())
+            Paths::resolvingSymlinks(path) == Paths::resolvingSymlinks(archivePath()))
             return failed(format("Entry would replace its archive: %@", path));
         DiskFile file;
         if (!ql_createFolderOfPath(path, &error) || !file.open(path, DiskFile::Mode::Creating, &error))

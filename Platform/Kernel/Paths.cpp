@@ -1,5 +1,7 @@
 #include "Platform/Kernel/Paths.h"
 
+#include "Platform/Kernel/FileTree.h"
+
 #include <QDir>
 #include <QFileInfo>
 
@@ -63,7 +65,8 @@ QString Paths::resolvingSymlinks(const QString &path) {
     QString existing = standardized(path);
     QString rest;
     for (;;) {
-        if (const QString resolved = QFileInfo(existing).canonicalFilePath(); !resolved.isEmpty())
+        const QString found = textOf(systemPath(existing));
+        if (const QString resolved = QFileInfo(found).canonicalFilePath(); !resolved.isEmpty())
             return standardized(resolved + rest);
         const qsizetype slash = existing.lastIndexOf(u'/');
         if (slash <= 0)

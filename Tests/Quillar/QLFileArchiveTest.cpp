@@ -224,11 +224,13 @@ TEST_F(QLFileArchiveTest, AShorterEntryReplacesALongerFile) {
 }
 
 TEST_F(QLFileArchiveTest, AnEntryDoesNotReplaceItsArchive) {
-    const auto archive = makeSmallArchive("a.zip");
-    ASSERT_EQ(archive->deflateFile(path("a.txt"), "a.zip", false), Result::Done);
-    const QByteArray before = read("a.zip");
-    EXPECT_EQ(archive->inflateFileToDirectory(entry(archive, "a.zip"), m_folder.path()), Result::Failed);
-    EXPECT_EQ(read("a.zip"), before);
+    const auto archive = makeSmallArchive("é.zip");
+    ASSERT_EQ(archive->deflateFile(path("a.txt"), "é.zip", false), Result::Done);
+    const QByteArray before = read("é.zip");
+    EXPECT_EQ(archive->inflateFileToDirectory(entry(archive, "é.zip"), m_folder.path()), Result::Failed);
+    const QString otherForm = path("é.zip").normalized(QString::NormalizationForm_D);
+    EXPECT_EQ(archive->inflateFile(entry(archive, "a.txt"), otherForm), Result::Failed);
+    EXPECT_EQ(read("é.zip"), before);
 }
 
 TEST_F(QLFileArchiveTest, StopsBetweenSmallEntries) {

@@ -89,9 +89,11 @@ TEST_F(RecordingFileTest, SavesBehindALink) {
     for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
         SCOPED_TRACE(name);
         make(name);
-        const QString link = folder.filePath(QStringLiteral("link-") + name);
+        // Its name may be written in another Unicode form than on the disk.
+        const QString link = folder.filePath(u"lié-"_qs + name).normalized(QString::NormalizationForm_D);
         ASSERT_TRUE(QFile::link(folder.filePath(name), link));
-        auto linked = RecordingFile::recordingFileWithURL(Url::fromFilePath(link, false));
+        auto linked = RecordingFile::recordingFileWithURL(
+            Url::fromFilePath(link.normalized(QString::NormalizationForm_C), false));
         EXPECT_TRUE(linked->saveMetadata({{"title", "x"}}));
         bool keepsBookmarks = !link.endsWith(".mp3");
         if (keepsBookmarks)
