@@ -99,17 +99,26 @@ void runLater(const FileRequest::Owner &owner, const Place &place,
     const std::shared_ptr<DispatchQueue> &queue,
     const std::function<void(const Url &, const Error &)> &accessor) {
     const auto request = ask(owner, {place});
-    request->notify([=](const Error &error) {
+    const auto finish = [=](const Error &error) {
         queue->async([=] {
-            Error reason = error;
-            if (reason || !fetchContent(*request, &reason)) {
+            if (error) {
                 request->end();
-                accessor({}, reason);
+                accessor({}, error);
                 return;
             }
             const Access access(request);
             const Inside inside(*request);
             accessor(access.url(), {});
+        });
+    };
+    request->notify([=](const Error &error) {
+        if (error || !CloudContainer::shared())
+            return finish(error);
+        // Not on the given queue, which others need meanwhile.
+        DispatchQueue::global()->async([=] {
+            Error reason;
+            fetchContent(*request, &reason);
+            finish(reason);
         });
     });
 }

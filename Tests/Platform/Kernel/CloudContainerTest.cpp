@@ -79,6 +79,18 @@ TEST_F(CloudContainerTest, BringsContentToWhoNeedsIt) {
     read.wait();
 }
 
+TEST_F(CloudContainerTest, HoldsUpNoQueueWhileContentComes) {
+    const Url file = cloud->save("memo", "text");
+    QByteArray read;
+    FileCoordinator coordinator;
+    coordinator.readAsync(file, 0, DispatchQueue::main(),
+        [&](const Url &place, const Error &) { read = files.contentsOfFile(place.path()); });
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return cloud->asked.wait(0); }, 20));
+    cloud->setDownload(file, {});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !read.isEmpty(); }, 20));
+    EXPECT_EQ(read, "text");
+}
+
 TEST_F(CloudContainerTest, TellsOfVersionsSavedElsewhere) {
     class Presenter : public FilePresenter {
     public:
