@@ -186,10 +186,6 @@ void AudioPlayer::replaceItem(std::unique_ptr<AudioSource> item, bool keepsPitch
         storeRate(0);
 }
 
-bool AudioPlayer::hasItem() const {
-    return m_item != nullptr;
-}
-
 float AudioPlayer::rate() const {
     return m_rate;
 }

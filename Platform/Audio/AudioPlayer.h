@@ -20,7 +20,6 @@ public:
 
     /// Starts at 0, playing if the one before was. Null stops. Clears the error.
     void replaceItem(std::unique_ptr<AudioSource> item, bool keepsPitch = true);
-    bool hasItem() const;
 
     /// 0 while paused.
     float rate() const;

@@ -104,9 +104,9 @@ bool WavWriter::grow(const QByteArray &bytes, Error *error) {
            file.writeAt(quint64(start), bytes.first(last), error);
 }
 
-/// Lets filler reach from the audio to `end` at least, and `room` tell where it ends and what belongs to the
-/// memo begins: so that is in the file at every moment. Where there is nothing but audio, the file is marked
-/// as unfinished, and `room` stays 0.
+/// Has filler reach from the audio to `end` at least. What belongs to the memo begins behind it, at `room`,
+/// and so is in the file at every moment. Where there is nothing but audio, the file is marked as unfinished,
+/// and `room` stays 0.
 bool WavWriter::makeRoom(qint64 end, qint64 *room, Error *error) {
     bool isMarked = false;
     if (!readMark(&isMarked, error) || isMarked)
@@ -149,7 +149,7 @@ qint64 WavWriter::audioEnd() const {
     return even(m_dataOffset + m_dataSize);
 }
 
-/// The end of the audio where no filler follows it.
+/// Where the filler behind the audio ends; without any, where the audio does.
 qint64 WavWriter::fillerEnd() {
     const QByteArray header = m_target.file().readAt(quint64(audioEnd()), HeaderSize);
     const bool isFiller = !header.isNull() && RiffFile::isFiller(qFromBigEndian<quint32>(header.constData()));

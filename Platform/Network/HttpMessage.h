@@ -16,7 +16,6 @@ public:
     /// Adds to the field, as one that comes more than once.
     void append(const QString &name, const QString &value);
     void remove(const QString &name) { m_fields.erase(name); }
-    void clear() { m_fields.clear(); }
     QVariantMap toMap() const;
 
     auto begin() const { return m_fields.begin(); }
