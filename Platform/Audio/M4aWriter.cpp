@@ -115,8 +115,13 @@ bool M4aWriter::finish(Error *error) {
         encode(rest.samples(), rest.frames(), &failure);
     }
     QList<AacEncoder::Packet> packets;
+    // Without any packet there would be no track, and nobody could go on with the file.
+    const bool isEmpty = m_packets == 0 && m_length == 0;
+    const int channels = m_container->streams[0]->codecpar->ch_layout.nb_channels;
+    if (isEmpty && !failure)
+        m_encoder->encode(AudioBuffer({1, channels}, 1).samples(), 1, packets, &failure);
     if (!failure && m_encoder->drain(packets, &failure))
-        writePackets(packets, &failure);
+        writePackets(isEmpty ? packets.first(1) : packets, &failure);
     // A recording is closed whatever happened, with all that it got.
     if (!failure || m_target.isGrowing())
         writeTrailer(failure ? nullptr : &failure);

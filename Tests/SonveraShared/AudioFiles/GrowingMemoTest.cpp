@@ -8,6 +8,10 @@
 
 #include <thread>
 
+static std::unique_ptr<AudioFileWriter> goOn(const QString &path) {
+    return path.endsWith(".m4a") ? Mpeg4SoundWriter::open(path) : AudioFileWriter::openExisting(path);
+}
+
 // A memo is recorded on while the user names it, sets bookmarks and gets a transcript.
 TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
     const AudioFormat format{16000, 1};
@@ -19,8 +23,7 @@ TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
         saveSound(path, sound);
         const auto memo = [&] { return RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false)); };
         ASSERT_TRUE(memo()->saveMetadata({{"uid", "U-1"}}));
-        std::unique_ptr<AudioFileWriter> writer =
-            path.endsWith(".m4a") ? Mpeg4SoundWriter::open(path) : AudioFileWriter::openExisting(path);
+        const auto writer = goOn(path);
         ASSERT_TRUE(writer);
 
         std::atomic<bool> isRecording = true;
@@ -81,5 +84,27 @@ TEST(GrowingMemoTest, KeepsEachOfTheValuesThatAreSavedAtOnce) {
             saver.join();
         const QVariantMap saved = RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError();
         EXPECT_EQ(saved.keys().filter(u"-"_qs).size(), Savers * Saves);
+    }
+}
+
+// The user stops at once, or the microphone gives nothing, and the next take goes into the same file.
+TEST(GrowingMemoTest, GoesOnAfterATakeWithoutSound) {
+    const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.01f);
+    QTemporaryDir folder;
+    for (const auto &[name, type] : {std::pair("memo.m4a", AudioFileSettings::Type::M4a),
+             std::pair("memo.wav", AudioFileSettings::Type::Wav)}) {
+        SCOPED_TRACE(name);
+        const QString path = folder.filePath(name);
+        ASSERT_TRUE(AudioFileWriter::create(
+            path, {.type = type, .format = sound.format()}, AudioFileWriter::Placement::AtOnce)
+                        ->finish());
+        const auto memo = RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false));
+        EXPECT_EQ(memo->loadAudioPropertiesAndReturnError().value("duration"), 0.0);
+        EXPECT_FALSE(memo->needsRepair());
+        EXPECT_TRUE(memo->saveBookmarks(*make<BookmarkList>()));
+        const auto writer = goOn(path);
+        ASSERT_TRUE(writer);
+        EXPECT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
+        EXPECT_EQ(AudioFileReader::open(path)->length(), sound.frames());
     }
 }
