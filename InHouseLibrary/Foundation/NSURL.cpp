@@ -24,11 +24,7 @@ constexpr StandardFolder standardFolders[] = {
 
 QString identifierIn(const StandardFolder &folder, const QString &path) {
     QString rest;
-    // The path may name the folder by way of a link, or the other way about.
-    if (Paths::isInside(path, folder.path(), &rest) ||
-        Paths::isInside(Paths::resolvingSymlinks(path), Paths::resolvingSymlinks(folder.path()), &rest))
-        return QLatin1String(folder.prefix) + rest;
-    return {};
+    return Paths::leadsInside(path, folder.path(), &rest) ? QLatin1String(folder.prefix) + rest : QString();
 }
 
 struct ResourceRow {

@@ -62,9 +62,7 @@ Url CloudContainer::documentsURL() const {
 }
 
 bool CloudContainer::isUbiquitous(const Url &url) const {
-    return url.isFileUrl() && (Paths::isInside(url.path(), m_folder.path()) ||
-                                  Paths::isInside(Paths::resolvingSymlinks(url.path()),
-                                      Paths::resolvingSymlinks(m_folder.path())));
+    return url.isFileUrl() && Paths::leadsInside(url.path(), m_folder.path());
 }
 
 bool CloudContainer::startDownloading(const Url &url, Error *error) {

@@ -87,3 +87,7 @@ bool Paths::isInside(const QString &path, const QString &folder, QString *rest) 
         *rest = remaining;
     return true;
 }
+
+bool Paths::leadsInside(const QString &path, const QString &folder, QString *rest) {
+    return isInside(path, folder, rest) || isInside(resolvingSymlinks(path), resolvingSymlinks(folder), rest);
+}

@@ -3,7 +3,7 @@
 #include <QString>
 #include <QStringList>
 
-/// Plain paths and file names as text; nothing here asks the disk, resolvingSymlinks() apart.
+/// Plain paths and file names as text; only resolvingSymlinks() and leadsInside() ask the disk.
 namespace Paths {
 /// "/" for the root; a "/" at the end doesn't count.
 QString lastPathComponent(const QString &path);
@@ -23,4 +23,6 @@ QString resolvingSymlinks(const QString &path);
 /// Whether `path` is `folder` or lies inside it, by whole components. Both are standardized first. `rest`
 /// gets what follows the folder, with its leading "/".
 bool isInside(const QString &path, const QString &folder, QString *rest = nullptr);
+/// The same, also where a link in the one or the other hides it.
+bool leadsInside(const QString &path, const QString &folder, QString *rest = nullptr);
 } // namespace Paths

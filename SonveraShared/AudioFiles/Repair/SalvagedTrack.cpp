@@ -145,7 +145,7 @@ static bool readWholeSamples(RepairStream &stream, ReadMediaDescription_s *track
     if (track->samples.size() != sampleCount(table) || !std::ranges::all_of(track->samples, isDescribed))
         return false;
     const auto isLost = [&](const Mpeg4Sample &sample) {
-        return sample.offset + sample.size > stream.size();
+        return sample.size > stream.size() || sample.offset > stream.size() - sample.size;
     };
     if (std::erase_if(track->samples, isLost) > 0) {
         if (track->kind == MediaKind::Sound)
