@@ -1,9 +1,13 @@
 #include "Tests/Support/PulseServer.h"
 
+#include <QFile>
+
 #include <gtest/gtest.h>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -41,11 +45,20 @@ void PulseServer::start(const QStringList &modules) {
         QStringLiteral("pulseaudio"), QStringLiteral("-n"), QStringLiteral("--daemonize=no"),
         QStringLiteral("--use-pid-file=no"), QStringLiteral("--exit-idle-time=-1")};
     const QStringList all =
-        QStringList{QStringLiteral("module-null-sink sink_name=null rate=44100")} + modules +
+        QStringList{QStringLiteral("module-null-sink sink_name=null rate=44100 norewinds=1")} + modules +
         QStringList{QStringLiteral("module-native-protocol-unix auth-anonymous=1 socket=") + socket()};
     for (const QString &module : all)
         arguments << QStringLiteral("-L") << module;
+    // Whoever looks for the server too early looks again after a second only.
+    const int folder = ::inotify_init1(IN_CLOEXEC);
+    ::inotify_add_watch(folder, m_folder.path().toUtf8().constData(), IN_CREATE);
+    QFile::remove(socket());
     m_process = spawn(arguments, STDERR_FILENO);
+    char events[4096];
+    pollfd news{folder, POLLIN, 0};
+    while (!QFile::exists(socket()) && ::poll(&news, 1, 20'000) > 0)
+        EXPECT_GT(::read(folder, events, sizeof events), 0);
+    ::close(folder);
 }
 
 void PulseServer::stop() {
