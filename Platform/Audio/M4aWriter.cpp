@@ -2,6 +2,8 @@
 
 #include "Platform/Audio/AacBitRates.h"
 
+#include <QtEndian>
+
 #include <algorithm>
 
 namespace {
@@ -55,6 +57,9 @@ bool M4aWriter::open(
         m_target.discard();
         return fail(error, m_io->error(result));
     }
+    // The sound of an interrupted recording doesn't tell its rate, so it stands in the header until the end.
+    if (m_target.isGrowing())
+        writeMinorVersion(quint32(format.sampleRate));
     return m_isOpen = true;
 }
 
@@ -131,12 +136,21 @@ bool M4aWriter::finish(Error *error) {
     return !failure || fail(error, m_failure = failure);
 }
 
+void M4aWriter::writeMinorVersion(quint32 version) {
+    constexpr quint64 Offset = 12;
+    version = qToBigEndian(version);
+    m_target.file().writeAt(Offset, QByteArrayView(reinterpret_cast<const char *>(&version), sizeof version));
+}
+
 bool M4aWriter::writeTrailer(Error *error) {
     m_io->forgetError();
     const int result = av_write_trailer(m_container.get());
     avio_flush(m_io->context());
     if (result < 0 || m_io->context()->error < 0)
         return fail(error, m_io->error(result));
+    constexpr quint32 UsualMinorVersion = 0x200;
+    if (m_target.isGrowing())
+        writeMinorVersion(UsualMinorVersion);
     const quint64 end = m_target.file().size();
     return m_target.file().truncate(end, error);
 }

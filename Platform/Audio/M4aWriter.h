@@ -19,6 +19,7 @@ private:
     bool encode(const float *samples, qint64 frames, Error *error);
     bool writePackets(const QList<AacEncoder::Packet> &packets, Error *error);
     bool writeTrailer(Error *error);
+    void writeMinorVersion(quint32 version);
 
     NewFile m_target;
     std::unique_ptr<LibavFile> m_io;

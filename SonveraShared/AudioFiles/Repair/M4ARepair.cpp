@@ -3,6 +3,7 @@
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/FileManager.h"
 #include "SonveraShared/AudioFiles/Repair/MovieRebuild.h"
+#include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
 #include <QtEndian>
 
@@ -92,6 +93,9 @@ static bool MP4FileFindAndRepairRootAtoms(MP4File_s &file, Progress_s *parent) {
     file.ftypSize = qFromBigEndian<quint32>(start);
     if (file.ftypSize < 16 || file.ftypSize > end)
         return false;
+    // The recorder notes the rate here until it's done.
+    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); AACSampleRateIndexFor(noted) != 15)
+        file.expectedSampleRate = noted;
 
     Progress_s progress;
     ProgressInit(&progress, 2000, parent);

@@ -204,21 +204,30 @@ TEST_F(DamagedMemoTest, KeepsTracksAndTitles) {
 }
 
 TEST_F(M4ARepairTest, FinishesRecordingsThatWereInterrupted) {
-    AudioFileSettings settings;
-    settings.format = {48000, 1};
-    const auto writer =
-        AudioFileWriter::create(path("memo.m4a"), settings, AudioFileWriter::Placement::AtOnce);
-    ASSERT_TRUE(writer);
-    ASSERT_TRUE(writer->write(tone(settings.format, 5, 440).samples(), 5 * 48000));
-    write("damaged.m4a", contents("memo.m4a"));
-    for (quint32 expectedRate : {48000, 0}) {
-        EXPECT_TRUE(M4ARepair(path("damaged.m4a"), {}, expectedRate));
-        const auto reader = AudioFileReader::open(path("damaged.m4a"));
-        ASSERT_TRUE(reader);
-        // The sound itself fits both rates.
-        EXPECT_EQ(reader->format().sampleRate, expectedRate ? 48000 : 44100);
-        EXPECT_NEAR(double(reader->length()), 5 * 48000, 4096);
-        write("damaged.m4a", contents("memo.m4a"));
+    for (int sampleRate : {16000, 48000}) {
+        AudioFileSettings settings;
+        settings.format = {sampleRate, 1};
+        const auto writer =
+            AudioFileWriter::create(path("memo.m4a"), settings, AudioFileWriter::Placement::AtOnce);
+        ASSERT_TRUE(writer);
+        ASSERT_TRUE(writer->write(tone(settings.format, 5, 440).samples(), 5 * sampleRate));
+        const QByteArray interrupted = contents("memo.m4a");
+        QByteArray withoutNote = interrupted;
+        overwrite(withoutNote, 12, 4, '\0');
+        const struct {
+            QByteArray file;
+            int expectedRate, foundRate;
+        } cases[] = {{interrupted, 0, sampleRate}, {withoutNote, sampleRate, sampleRate},
+            // The sound itself fits several rates.
+            {withoutNote, 0, sampleRate == 48000 ? 44100 : 11025}};
+        for (const auto &[file, expectedRate, foundRate] : cases) {
+            write("damaged.m4a", file);
+            EXPECT_TRUE(M4ARepair(path("damaged.m4a"), {}, quint32(expectedRate)));
+            const auto reader = AudioFileReader::open(path("damaged.m4a"));
+            ASSERT_TRUE(reader);
+            EXPECT_EQ(reader->format().sampleRate, foundRate);
+            EXPECT_NEAR(double(reader->length()), 5 * sampleRate, 4096);
+        }
     }
 }
 
