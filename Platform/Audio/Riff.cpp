@@ -167,8 +167,9 @@ bool RiffFile::scan(Error *error) {
         m_chunks.append(chunk);
         offset = chunk.end();
     }
-    if (m_dataOffset >= 0 && m_dataSize == 0 && offset < fileSize) {
-        // Audio that happens to look like a chunk doesn't go on as chunks to the very end.
+    // Audio that happens to look like a chunk doesn't go on as chunks to the very end.
+    const bool hasOnlyChunks = offset >= m_end && offset > m_dataOffset;
+    if (m_dataOffset >= 0 && m_dataSize == 0 && offset < fileSize && !hasOnlyChunks) {
         m_end = fileSize;
         m_correctDataSize = fileSize - m_dataOffset;
         m_isUnfinished = true;
@@ -188,9 +189,14 @@ bool RiffFile::scan(Error *error) {
 }
 
 bool RiffFile::hasChunkAt(qint64 offset) const {
-    const QByteArray bytes = offset + 8 <= m_end ? m_file.readAt(offset, 8) : QByteArray();
-    return !bytes.isEmpty() && isPrintable(identifierAt(bytes, 0)) &&
-           offset + 8 + number<quint32>(bytes, 4) <= m_end;
+    const auto headerAt = [this](qint64 place) {
+        const QByteArray bytes = place + 8 <= m_end ? m_file.readAt(place, 8) : QByteArray();
+        return !bytes.isEmpty() && isPrintable(identifierAt(bytes, 0)) ? bytes : QByteArray();
+    };
+    const QByteArray header = headerAt(offset);
+    const qint64 end = header.isEmpty() ? m_end + 1 : offset + 8 + number<quint32>(header, 4);
+    // One byte off, a header may still look like one, but it leads nowhere.
+    return end <= m_end && (end + 8 > m_end || !headerAt(end).isEmpty() || !headerAt(end + 1).isEmpty());
 }
 
 void RiffFile::readFormat(const QByteArray &payload) {
@@ -305,6 +311,7 @@ bool RiffFile::reclaim(Error *error) {
         if (!isHole(chunk) || !isHole(m_chunks[index + 1]))
             continue;
         chunk.size = m_chunks[index + 1].end() - chunk.payloadOffset();
+        chunk.isPadded = false;
         if (!m_file.writeAt(chunk.offset, chunkHeader(Junk, chunk.size), error))
             return false;
         m_chunks.removeAt(index + 1);

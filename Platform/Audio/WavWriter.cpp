@@ -15,11 +15,6 @@ constexpr qint64 LargestDataSize = std::numeric_limits<quint32>::max() - (64 << 
 constexpr qint64 Gap = 4 << 20;
 
 constexpr qint64 HeaderSize = 8;
-
-/// Chunks begin at even places.
-constexpr qint64 even(qint64 offset) {
-    return offset + (offset & 1);
-}
 } // namespace
 
 bool WavWriter::open(
@@ -88,20 +83,25 @@ bool WavWriter::write(const float *samples, qint64 frames, Error *error) {
 }
 
 bool WavWriter::grow(const QByteArray &bytes, Error *error) {
-    const qint64 start = m_dataOffset + m_position, end = even(start + bytes.size());
+    const qint64 start = m_dataOffset + m_position, end = padded(start + bytes.size());
     qint64 room = 0;
-    if (m_target.isGrowing() && !makeRoom(end + HeaderSize, &room, error))
+    if (m_target.isGrowing() && !makeRoom(end + 2 * HeaderSize, &room, error))
         return false;
     DiskFile &file = m_target.file();
     if (!room)
         return file.writeAt(quint64(start), bytes, error);
-    // What replaces the filler's old header goes last, when nobody looks for a chunk there any more.
-    const qint64 last = std::min(audioEnd() + HeaderSize - start, bytes.size());
-    const QByteArray padding(end - start - bytes.size(), '\0');
+    // The filler's old header is replaced last, when it's inside the audio and nobody looks for a chunk
+    // there. A few samples don't cover it: then the audio takes more for a moment.
+    const qint64 last = audioEnd() + HeaderSize - start,
+                 covered = end < start + last ? end + HeaderSize : end;
+    const QByteArray content = bytes + QByteArray(covered - start - bytes.size(), '\0');
+    const qint64 size = start + bytes.size() - m_dataOffset;
     return file.writeAt(
-               quint64(start + last), bytes.sliced(last) + padding + RiffFile::filler(room - end), error) &&
-           writeSize(m_dataOffset - 4, start + bytes.size() - m_dataOffset, error) &&
-           file.writeAt(quint64(start), bytes.first(last), error);
+               quint64(start + last), content.sliced(last) + RiffFile::filler(room - covered), error) &&
+           writeSize(m_dataOffset - 4, covered == end ? size : covered - m_dataOffset, error) &&
+           file.writeAt(quint64(start), content.first(last), error) &&
+           (covered == end || (file.writeAt(quint64(end), RiffFile::filler(room - end), error) &&
+                                  writeSize(m_dataOffset - 4, size, error)));
 }
 
 /// Has filler reach from the audio to `end` at least. What belongs to the memo begins behind it, at `room`,
@@ -117,23 +117,29 @@ bool WavWriter::makeRoom(qint64 end, qint64 *room, Error *error) {
     }
     DiskFile &file = m_target.file();
     QByteArray chunks;
-    if (!readChunks(&chunks, error))
+    qint64 chunksEnd = 0;
+    if (!readChunks(&chunks, &chunksEnd, error))
         return false;
     if (chunks.isEmpty())
-        return writeSize(m_dataOffset - 4, 0, error) && writeSize(4, m_dataOffset - HeaderSize, error) &&
-               file.truncate(quint64(m_dataOffset + m_dataSize), error);
-    *room = even(std::max(qint64(file.size()), end + std::max<qint64>(Gap, chunks.size())));
-    return file.writeAt(quint64(*room), chunks, error) && file.sync(error) &&
-           writeSize(4, *room + chunks.size() - HeaderSize, error) &&
-           file.writeAt(quint64(audioEnd()), RiffFile::filler(*room - audioEnd()), error);
+        return file.truncate(quint64(m_dataOffset + m_dataSize), error) &&
+               writeSize(4, m_dataOffset - HeaderSize, error) && writeSize(m_dataOffset - 4, 0, error);
+    *room = padded(std::max({qint64(file.size()), chunksEnd + HeaderSize, end + Gap, end + chunks.size()}));
+    const QByteArray pad(m_storedSize & 1, '\0');
+    // Chunks lead from one to the next all the time, or a memo without audio would look unfinished.
+    return file.writeAt(quint64(chunksEnd), RiffFile::filler(*room - chunksEnd), error) &&
+           file.writeAt(quint64(*room), chunks, error) && file.sync(error) &&
+           writeSize(4, *room + chunks.size() - HeaderSize, error) && file.sync(error) &&
+           file.writeAt(quint64(audioEnd() - pad.size()), pad + RiffFile::filler(*room - audioEnd()), error);
 }
 
 /// Puts what belongs to the memo right behind the audio again.
 void WavWriter::closeGap() {
     DiskFile &file = m_target.file();
     QByteArray chunks;
+    qint64 chunksEnd = 0;
     const qint64 from = audioEnd();
-    if (!readChunks(&chunks, nullptr) || chunks.isEmpty() || from + chunks.size() >= qint64(file.size()))
+    if (!readChunks(&chunks, &chunksEnd, nullptr) || chunks.isEmpty() ||
+        from + chunks.size() >= qint64(file.size()))
         return;
     // Both copies have their place for a moment.
     qint64 room = 0;
@@ -145,8 +151,13 @@ void WavWriter::closeGap() {
         file.truncate(quint64(from + chunks.size()));
 }
 
+/// The place of a chunk that follows audio which ends at `offset`.
+qint64 WavWriter::padded(qint64 offset) const {
+    return offset + ((offset - m_dataOffset) & 1);
+}
+
 qint64 WavWriter::audioEnd() const {
-    return even(m_dataOffset + m_dataSize);
+    return padded(m_dataOffset + m_storedSize);
 }
 
 /// Where the filler behind the audio ends; without any, where the audio does.
@@ -163,16 +174,21 @@ bool WavWriter::readMark(bool *isMarked, Error *error) {
         !m_target.file().readAt(quint64(m_dataOffset - 4), &dataSize, sizeof dataSize, error))
         return false;
     *isMarked = !dataSize && HeaderSize + qint64(qFromLittleEndian(riffSize)) <= m_dataOffset;
+    // Part of a frame may follow the last whole one, as after a write that failed.
+    m_storedSize = *isMarked ? m_dataSize
+                             : std::min(qint64(qFromLittleEndian(dataSize)),
+                                   qint64(m_target.file().size()) - m_dataOffset);
     return true;
 }
 
-/// What stands behind the audio, without filler.
-bool WavWriter::readChunks(QByteArray *chunks, Error *error) {
+/// What stands behind the audio, without filler, and where the last chunk ends.
+bool WavWriter::readChunks(QByteArray *chunks, qint64 *end, Error *error) {
     const DiskFile &file = m_target.file();
     RiffFile riff;
     if (!riff.open(file.currentPath(), RiffFile::Access::ReadLocked, error))
         return false;
     for (const RiffFile::Chunk &chunk : riff.chunks()) {
+        *end = chunk.end();
         if (chunk.offset < m_dataOffset || RiffFile::isFiller(chunk.identifier))
             continue;
         const QByteArray bytes = file.readAt(quint64(chunk.offset), quint64(HeaderSize + chunk.size), error);

@@ -22,16 +22,19 @@ private:
     bool grow(const QByteArray &bytes, Error *error);
     bool makeRoom(qint64 end, qint64 *room, Error *error);
     void closeGap();
+    qint64 padded(qint64 offset) const;
     qint64 audioEnd() const;
     qint64 fillerEnd();
     bool readMark(bool *isMarked, Error *error);
-    bool readChunks(QByteArray *chunks, Error *error);
+    bool readChunks(QByteArray *chunks, qint64 *end, Error *error);
     bool writeSize(qint64 offset, qint64 size, Error *error);
 
     NewFile m_target;
     RiffFormat m_format;
     // In bytes; the position is counted from the start of the audio.
     qint64 m_dataOffset = 0, m_dataSize = 0, m_position = 0;
+    /// What the file said last about the size of its audio.
+    qint64 m_storedSize = 0;
     Error m_failure;
     bool m_isOpen = false;
 };

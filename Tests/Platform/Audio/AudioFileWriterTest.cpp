@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QtEndian>
 
 #include <random>
 
@@ -293,22 +294,50 @@ TEST_F(AudioFileWriterTest, InterruptedAtAnyWriteAWavFileKeepsItsTitle) {
     constexpr quint32 Title = fourCharCode("SVif");
     const AudioBuffer sound = tone({16000, 1}, 1, 440);
     const QString path = folder.filePath(u"a.wav"_qs);
-    bool isInterrupted = true;
-    for (int failing = 1; isInterrupted; ++failing) {
-        make(path, settingsFor(Type::Wav, sound.format()), sound);
-        RiffFile riff;
-        ASSERT_TRUE(
-            riff.open(path, RiffFile::Access::ReadWrite) && riff.setChunk(Title, "title") && riff.close());
-        {
-            FailingFileWrites interrupted(failing);
-            const auto writer = AudioFileWriter::openExisting(path);
-            writer->write(sound.samples(), 5000) && writer->write(sound.samples(5000), 5000);
-            writer->finish();
-            isInterrupted = interrupted.count() >= failing;
+    const auto chunk = [](const char *name, quint32 size, const QByteArray &payload) {
+        size = qToLittleEndian(size);
+        return name + QByteArray(reinterpret_cast<const char *>(&size), 4) + payload;
+    };
+    const struct {
+        const char *name;
+        QByteArray before;
+        int audioSize;
+        qint64 written;
+        bool once = false;
+    } cases[] = {
+        {"sound", {}, 32000, 5000},
+        {"a few samples", {}, 32000, 2},
+        {"no sound yet", {}, 0, 5000},
+        {"part of a frame at the end", {}, 32001, 5000},
+        {"no pad byte before the sound", chunk("bext", 3, "one"), 32000, 5000},
+        {"goes on after the failure", {}, 32000, 5000, true},
+    };
+    for (const auto &one : cases) {
+        bool isInterrupted = true;
+        for (int failing = 1; isInterrupted; ++failing) {
+            SCOPED_TRACE(testing::Message() << one.name << ", write " << failing);
+            QByteArray content = RiffFile::header({1, 1, 16000, 2, 16}).chopped(8).insert(12, one.before) +
+                                 chunk("data", quint32(one.audioSize), QByteArray(one.audioSize, '\x90')) +
+                                 QByteArray(one.audioSize & 1, '\0') + chunk("SVif", 6, "title ");
+            qToLittleEndian(quint32(content.size() - 8), content.data() + 4);
+            QFile file(path);
+            ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+            file.close();
+            {
+                FailingFileWrites interrupted(failing, ENOSPC, one.once);
+                const auto writer = AudioFileWriter::openExisting(path);
+                ASSERT_TRUE(writer);
+                writer->write(sound.samples(), one.written) && writer->write(sound.samples(), one.written);
+                writer->finish();
+                isInterrupted = interrupted.count() >= failing;
+            }
+            RiffFile riff;
+            ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
+            EXPECT_EQ(riff.chunk(Title), "title ");
+            EXPECT_FALSE(riff.isUnfinished());
+            EXPECT_GE(riff.length(), one.audioSize / 2);
+            // A few samples more for a moment.
+            EXPECT_LE(riff.length(), one.audioSize / 2 + 2 * one.written + 8);
         }
-        ASSERT_TRUE(riff.open(path, RiffFile::Access::Read));
-        EXPECT_EQ(riff.chunk(Title), "title") << failing;
-        EXPECT_GE(riff.length(), 16000);
-        EXPECT_LE(riff.length(), 26000);
     }
 }

@@ -134,7 +134,9 @@ TEST_F(RiffFileTest, AddsChunksBehindStrayBytes) {
 
 TEST_F(RiffFileTest, FindsChunksBehindAForgottenPadByte) {
     const QByteArray odd(3201, '\x90'), artist = chunk("LIST", "INFO" + chunk("IART", "Somebody"));
-    for (const QByteArray &behind : {artist, chunk("SVbl", "old") + artist, QByteArray()}) {
+    // One byte off, the header of the filler looks like one, too.
+    const QByteArray filler = chunk("JUNK", QByteArray(43, '\0'));
+    for (const QByteArray &behind : {artist, chunk("SVbl", "old") + artist, filler + artist, QByteArray()}) {
         write(wave(Format + "data" + little(3201) + odd + behind));
         set(Title, "title");
         set(Bookmarks, "one");
