@@ -178,7 +178,9 @@ struct FileWatcher::Private {
         if (event.mask & IN_ATTRIB && !folder.names.contains(event.name))
             return;
         const bool isNew = folder.names.insert(event.name).second;
-        handler({isNew ? FileEvent::Kind::Appeared : FileEvent::Kind::Changed, path, {}});
+        // What was made just before its folder was listed has been told of already.
+        if (isNew || !(event.mask & IN_CREATE))
+            handler({isNew ? FileEvent::Kind::Appeared : FileEvent::Kind::Changed, path, {}});
         if (isFolder && (event.mask & (IN_CREATE | IN_MOVED_TO)) && isWanted(path))
             add(path, true);
     }

@@ -224,7 +224,11 @@ TEST_F(FileCoordinatorTest, PresentersHearWhatOthersDo) {
     EXPECT_EQ(list->next(), "appeared new.m4a");
     files.moveItem(file.path(), folder.filePath("sub/moved.m4a"));
     EXPECT_EQ(memo->next(), "moved to moved.m4a");
-    EXPECT_EQ(list->next(), "memo.m4a to moved.m4a");
+    // Told twice if it came while its folder was listed for the first time.
+    QString news = list->next();
+    if (news == "changed new.m4a")
+        news = list->next();
+    EXPECT_EQ(news, "memo.m4a to moved.m4a");
     memo->presentedItemQueue()->drain();
 
     // What one's own coordinator does is no news, but it is for the other one.
