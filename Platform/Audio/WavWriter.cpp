@@ -71,7 +71,7 @@ bool WavWriter::write(const float *samples, qint64 frames, Error *error) {
         pcmSamples(samples, frames * m_format.channels, m_format.bitsPerSample, m_format.tag == 3);
     const DiskFile::Lock lock(m_target.file());
     const qint64 end = m_position + bytes.size();
-    if (!m_failure && end > LargestDataSize)
+    if (!m_failure && end > std::max(LargestDataSize, m_dataSize))
         m_failure = Error::fromErrno(EFBIG, m_target.file().path(), true);
     const quint64 start = quint64(m_dataOffset + m_position);
     if (!m_failure &&

@@ -142,10 +142,13 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     if (folder.isNull())
         return false;
     QString copy = folder + u'/' + m_fileURL.lastPathComponent();
-    // What others save meanwhile would be lost with the damaged file.
+    // What others save meanwhile would be lost with the damaged file. They wait, or another repair does; who
+    // only reads doesn't.
+    static std::mutex repairing;
+    const std::lock_guard lock(repairing);
     DiskFile damaged;
     Error locking;
-    damaged.openLocked(path, DiskFile::Mode::Writing, &locking);
+    damaged.openLocked(path, DiskFile::Mode::Reading, &locking);
     bool isFree = !locking.is(CocoaErrorDomain, CocoaError::FileLocking) || fail(error, locking);
     bool isRepaired = isFree && files.copyItem(path, copy, error) &&
                       repairFileAtURL(Url::fromFilePath(copy, false), error) &&

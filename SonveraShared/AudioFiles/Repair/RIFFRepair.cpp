@@ -48,9 +48,7 @@ private:
     static quint64 endOf(quint64 offset, const SubChunkHeader_s &header) {
         return offset + headerSize + header.size;
     }
-    static quint64 nextAfter(quint64 offset, const SubChunkHeader_s &header) {
-        return endOf(offset, header) + (header.size & 1);
-    }
+    quint64 nextAfter(quint64 offset, const SubChunkHeader_s &header);
     bool KT_isSubChunkContainerTreeValid(quint64 offset);
     bool isKnownOrForeign(quint64 offset);
     quint64 findUsableData(quint64 offset, Progress_s *progress);
@@ -77,6 +75,15 @@ bool RIFFFile_s::writeSubChunkIDAndSize(quint64 offset, quint32 identifier, quin
     qToLittleEndian(quint32(size), bytes.data() + 4);
     m_isModified = true;
     return m_stream.write(offset, bytes);
+}
+
+quint64 RIFFFile_s::nextAfter(quint64 offset, const SubChunkHeader_s &header) {
+    const quint64 end = endOf(offset, header);
+    // Some programs forget the pad byte after an odd size.
+    SubChunkHeader_s next;
+    const bool isPadded =
+        header.size & 1 && !(readSubChunkHeaderFrom(end, &next) && isListed(next.identifier));
+    return end + isPadded;
 }
 
 // True when a valid chunk starts there and, unless the file ends with it, another one follows.

@@ -5,6 +5,7 @@
 #include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/KeyedArchive.h"
 #include "Platform/Kernel/PlatformProgress.h"
+#include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 #include "SonveraShared/Model/SVTranscription.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -274,6 +275,21 @@ TEST_F(RecordingFileTest, RemovesReferencesToMissingChapters) {
     EXPECT_TRUE(memo->needsUpdateFormat());
     EXPECT_TRUE(memo->updateFormatAndReturnError());
     EXPECT_FALSE(memo->needsUpdateFormat());
+}
+
+TEST_F(RecordingFileTest, CanBeReadWhileItIsRepaired) {
+    struct Repair : RecordingFileWAV {
+        QVariant title;
+        bool repairFileAtURL(const Url &, Error *) override {
+            title = loadMetadataAndReturnError().value("title");
+            return false;
+        }
+    } repair;
+    const auto file = make("memo.wav");
+    ASSERT_TRUE(file->saveMetadata({{"title", "Lecture"}}));
+    repair.setFileURL(file->fileURL());
+    EXPECT_FALSE(repair.repairFileAndReturnError());
+    EXPECT_EQ(repair.title, "Lecture");
 }
 
 TEST_F(RecordingFileTest, RepairsACopy) {

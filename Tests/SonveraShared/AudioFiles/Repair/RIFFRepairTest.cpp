@@ -46,6 +46,8 @@ TEST(RIFFRepairTest, RepairsDamagedFiles) {
             wave(chunk("bext", "someone") + format + chunk("fact", "1234") + data + chunk("id3 ", "title") +
                  chunk("cue ", "1")),
             {}},
+        {"healthy, with a forgotten pad byte",
+            wave(format + chunk("data", sound.chopped(1)).chopped(1) + chunk("SVif", "title ")), {}},
         {"not finished", unsized(wave(format + openData)), intact},
         {"not finished, with chunks of others", unsized(wave(chunk("bext", "someone") + format + openData)),
             wave(chunk("bext", "someone") + format + data)},
