@@ -164,6 +164,9 @@ bool RiffFile::scan(Error *error) {
             break;
         }
         chunk.isPadded = !(chunk.size & 1) || hasChunkAt(chunk.end()) || !hasChunkAt(chunk.end() - 1);
+        // A hole gives no more room than the file has.
+        if (isFiller(chunk.identifier) && chunk.end() > m_end)
+            chunk.isPadded = false;
         m_chunks.append(chunk);
         offset = chunk.end();
     }
@@ -232,7 +235,7 @@ bool RiffFile::setChunk(quint32 identifier, const QByteArray &payload, Error *er
 }
 
 bool RiffFile::setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error) {
-    return replace(chunksNamed(Cue) + chunksNamed(identifier), identifier, payload, error);
+    return replace(chunksNamed(identifier) + chunksNamed(Cue), identifier, payload, error);
 }
 
 bool RiffFile::isHole(const Chunk &chunk) const {
@@ -262,8 +265,9 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
         if (!written || !m_file.sync(error))
             return false;
     }
-    for (const Chunk &chunk : old)
-        if (!m_file.writeAt(chunk.offset, chunkHeader(Junk, chunk.size), error))
+    // The first one counts, so it goes last: what an interrupted change left behind it must not come back.
+    for (auto chunk = old.crbegin(); chunk != old.crend(); ++chunk)
+        if (!m_file.writeAt(chunk->offset, chunkHeader(Junk, chunk->size), error))
             return false;
     return scan(error) && reclaim(error);
 }

@@ -1,5 +1,7 @@
 #include "Platform/Audio/Riff.h"
 
+#include "Tests/Support/FailingFileWrites.h"
+
 #include <QFile>
 #include <QTemporaryDir>
 #include <QtEndian>
@@ -145,6 +147,27 @@ TEST_F(RiffFileTest, FindsChunksBehindAForgottenPadByte) {
         EXPECT_EQ(read(Bookmarks), "one");
         EXPECT_EQ(read(fourCharCode("LIST")), behind.isEmpty() ? QByteArray() : artist.mid(8));
         EXPECT_EQ(audio(), odd);
+    }
+}
+
+TEST_F(RiffFileTest, UsesNoRoomBehindAFillerWithoutPadByte) {
+    write(wave(Format + chunk("data", {}) + chunk("JUNK", QByteArray(33, '\0')).chopped(1)));
+    set(Title, "t");
+    EXPECT_EQ(read(Title), "t");
+}
+
+TEST_F(RiffFileTest, BringsNoInterruptedChangeBack) {
+    const QByteArray before = wave(Format + chunk("data", Audio) + chunk("SVif", "old") +
+                                   chunk("SVif", "interrupted") + chunk("SVbl", "one"));
+    for (int failing = 1; read(Title) != "new one"; ++failing) {
+        write(before);
+        {
+            RiffFile riff;
+            ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
+            FailingFileWrites interrupted(failing);
+            riff.setChunk(Title, "new one");
+        }
+        EXPECT_TRUE(read(Title) == "old" || read(Title) == "new one") << failing;
     }
 }
 
