@@ -151,7 +151,8 @@ TEST_F(RiffFileTest, FindsChunksBehindAForgottenPadByte) {
 }
 
 TEST_F(RiffFileTest, UsesNoRoomBehindAFillerWithoutPadByte) {
-    write(wave(Format + chunk("data", {}) + chunk("JUNK", QByteArray(33, '\0')).chopped(1)));
+    write(wave(
+        Format + chunk("data", {}) + chunk("LIST", "INFO") + chunk("JUNK", QByteArray(33, '\0')).chopped(1)));
     set(Title, "t");
     EXPECT_EQ(read(Title), "t");
 }
