@@ -2,7 +2,7 @@
 
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 
 namespace {
 // Offsets of added media start far behind the end of any file.

@@ -2,7 +2,7 @@
 
 #include "MPEG4/Box.h"
 #include "MPEG4/SampleTable.h"
-#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Files/DiskFile.h"
 
 #include <functional>
 #include <vector>

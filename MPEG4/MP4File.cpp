@@ -2,7 +2,7 @@
 
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 
 std::shared_ptr<MP4File> MP4File::open(const Url &url, DiskFile::Mode mode, Error *error) {
     auto file = std::make_shared<MP4File>();

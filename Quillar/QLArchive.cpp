@@ -1,6 +1,6 @@
 #include "Quillar/QLArchive.h"
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"

@@ -1,10 +1,10 @@
 #include "Quillar/QLFileArchive.h"
 
-#include "Platform/Kernel/Bundle.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Settings/Bundle.h"
 #include "Quillar/QLLog.h"
 
 namespace {

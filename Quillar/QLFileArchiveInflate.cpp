@@ -1,6 +1,6 @@
 #include "Quillar/QLFileArchive.h"
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Paths.h"
 #include "Quillar/QLEncryption.h"

@@ -1,6 +1,6 @@
 #include "Quillar/QLFiles.h"
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
 
 #include <QDir>

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Date.h"
-#include "Platform/Kernel/DiskFile.h"
 
 #include <QVariantMap>
 

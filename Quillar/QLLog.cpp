@@ -1,10 +1,10 @@
 #include "Quillar/QLLog.h"
 
-#include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/Defaults.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Settings/Defaults.h"
 
 #include <QCoreApplication>
 #include <QFile>

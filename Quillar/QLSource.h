@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Files/DiskFile.h"
 
 /// Where records are read from: an archive in memory or an open one on disk, which must stay until then.
 class QLSource {

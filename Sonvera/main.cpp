@@ -1,5 +1,5 @@
-#include "Platform/Audio/AudioSession.h"
-#include "Platform/Audio/PulseAudioDevices.h"
+#include "Platform/AudioDevices/AudioSession.h"
+#include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"

@@ -1,8 +1,8 @@
 #include "SonveraShared/RegisterClasses.h"
 
-#include "InHouseLibrary/Foundation/KTNSRecentItemList.h"
-#include "InHouseLibrary/Foundation/KTNSURI.h"
-#include "SonveraShared/Model/LegacyBookmarkContainers.h"
+#include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
+#include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 void registerSharedClasses() {
     registerURIClass();

@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
-#include "InHouseLibrary/Foundation/NSString.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
-#include "Platform/Kernel/FileCoordinator.h"
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"

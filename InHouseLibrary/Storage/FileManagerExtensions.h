@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Date.h"
-#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/Predicate.h"
 #include "Platform/Kernel/Url.h"
 

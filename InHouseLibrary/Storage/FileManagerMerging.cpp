@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Files/FileTree.h"
 
 #include <cerrno>
 

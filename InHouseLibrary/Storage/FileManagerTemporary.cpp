@@ -2,9 +2,9 @@
 
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
-#include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/FileCoordinator.h"
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/Identity.h"
 
 #include <QUuid>

@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
-#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
-#include "InHouseLibrary/Foundation/KTNSDataMappingFile.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "Platform/Kernel/Format.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "InHouseLibrary/Storage/KTNSFileAttributes.h"
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "Platform/Files/MappedFile.h"
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/Error.h"
-#include "Platform/Kernel/MappedFile.h"
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
 

@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
-#include "Platform/Kernel/Containers.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileTree.h"
 #include "Platform/Kernel/Identity.h"
 
 #include <QUuid>

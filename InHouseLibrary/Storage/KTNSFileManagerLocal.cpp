@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 
-#include "InHouseLibrary/Foundation/KTNSDataMappingFile.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
 #include <cstdio>

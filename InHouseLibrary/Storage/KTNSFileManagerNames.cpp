@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
-#include "InHouseLibrary/Foundation/NSString.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/Paths.h"
-#include "Platform/Kernel/TypeRegistry.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
 
-#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 
 void KTNSFileManagerObservable::init(const std::shared_ptr<KTNSFileManager> &fileManager,
     const std::weak_ptr<KTNSFileManagerObservableDelegate> &delegate) {

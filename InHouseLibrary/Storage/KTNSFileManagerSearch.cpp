@@ -1,12 +1,12 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
-#include "InHouseLibrary/Foundation/NSProgress.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Progress/ProgressExtensions.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
+#include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/Predicate.h"
-#include "Platform/Kernel/TypeRegistry.h"
 
 namespace {
 constexpr qint64 unitsPerItem = 10;

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerSecurityScopedURL.h"
 
-#include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
+#include "InHouseLibrary/Storage/KTACAccountTypeSecurityScopedURL.h"
 
 std::shared_ptr<KTNSFileManagerSecurityScopedURL> KTNSFileManagerSecurityScopedURL::defaultManager() {
     static const auto manager = make<KTNSFileManagerSecurityScopedURL>();

@@ -1,12 +1,12 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
-#include "InHouseLibrary/Services/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/FileTree.h"
+#include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileTree.h"
-#include "Platform/Kernel/KeyedArchive.h"
 
 #include <QHash>
 

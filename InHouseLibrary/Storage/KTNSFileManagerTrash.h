@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/KTNSRecentItemList.h"
+#include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 
 /// The trash: a folder whose items stay for 30 days and remember where they came from.

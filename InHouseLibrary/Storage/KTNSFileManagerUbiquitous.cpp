@@ -1,15 +1,15 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerUbiquitous.h"
 
-#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
 #include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
-#include "Platform/Kernel/CloudContainer.h"
-#include "Platform/Kernel/FileCoordinator.h"
-#include "Platform/Kernel/MetadataQuery.h"
-#include "Platform/Kernel/PropertyList.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Files/MetadataQuery.h"
+#include "Platform/Formats/PropertyList.h"
 
 #include <cerrno>
 

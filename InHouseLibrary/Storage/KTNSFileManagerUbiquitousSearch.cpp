@@ -1,9 +1,9 @@
-#include "InHouseLibrary/Foundation/NSProgress.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Progress/ProgressExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerUbiquitous.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
+#include "Platform/Files/MetadataQuery.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MetadataQuery.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/PlatformProgress.h"
 

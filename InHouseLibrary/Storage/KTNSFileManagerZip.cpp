@@ -1,11 +1,11 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerZip.h"
 
-#include "InHouseLibrary/Foundation/KTNSDataMappingFile.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "InHouseLibrary/Foundation/NSString.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/ZipEntryName.h"
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/Format.h"
 
 #include <cstdio>

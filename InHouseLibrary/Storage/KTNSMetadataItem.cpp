@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/Paths.h"
-#include "Platform/Kernel/TypeRegistry.h"
 
 namespace {
 /// Properties that mean the same on both sides.

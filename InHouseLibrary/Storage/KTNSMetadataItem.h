@@ -1,7 +1,7 @@
 #pragma once
 
-#include "InHouseLibrary/Storage/KTNSFileAttributes.h"
-#include "Platform/Kernel/MetadataItem.h"
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "Platform/Files/MetadataItem.h"
 #include "Platform/Kernel/Url.h"
 
 /// An item of a store as metadata.

@@ -1,11 +1,11 @@
 #include "InHouseLibrary/Storage/KTNSURLDownload.h"
 
-#include "InHouseLibrary/Foundation/KTNSNetworkReachability.h"
-#include "InHouseLibrary/Foundation/KTUINetworkActivityManager.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Network/KTNSNetworkReachability.h"
+#include "InHouseLibrary/Foundation/Network/KTUINetworkActivityManager.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/TransferJournal.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/KTNSLogger.h"
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "Platform/Kernel/DatePattern.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Formats/DatePattern.h"
 #include "Platform/Network/HttpTransfer.h"
 
 class KTNSURLDownload;

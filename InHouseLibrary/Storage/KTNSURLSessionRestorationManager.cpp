@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
-#include "Platform/Kernel/Containers.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileCoordinator.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileCoordinator.h"
 #include "Platform/Kernel/Identity.h"
 
 #include <QCryptographicHash>

@@ -1,14 +1,14 @@
 #include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
 
-#include "InHouseLibrary/Foundation/KTLibraryBundle.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "Platform/Kernel/CloudContainer.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/MetadataQuery.h"
+#include "Platform/Files/WriteEvents.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/MetadataQuery.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/SystemLog.h"
-#include "Platform/Kernel/WriteEvents.h"
 
 std::atomic<double> KTNSUbiquitousItemProgressAverageDownloadBytesPerSecond = 0;
 std::atomic<double> KTNSUbiquitousItemProgressAverageUploadBytesPerSecond = 0;

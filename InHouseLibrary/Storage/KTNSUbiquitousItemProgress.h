@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Kernel/MainLoop.h"
 
 class MetadataQuery;

@@ -1,5 +1,5 @@
-#include "InHouseLibrary/Accounts/KTACAccountTypeIdentifiers.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 
 #include <mutex>

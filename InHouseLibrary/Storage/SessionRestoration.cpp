@@ -1,11 +1,11 @@
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/TransferJournal.h"
-#include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/Defaults.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Settings/Defaults.h"
 
 #include <QJsonDocument>
 #include <QJsonObject>

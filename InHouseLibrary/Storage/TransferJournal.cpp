@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/TransferJournal.h"
 
-#include "InHouseLibrary/Foundation/NSURL.h"
-#include "Platform/Kernel/Defaults.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "Platform/Settings/Defaults.h"
 
 #include <mutex>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Error.h"
 
 extern "C" {

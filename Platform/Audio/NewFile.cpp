@@ -1,6 +1,6 @@
 #include "Platform/Audio/NewFile.h"
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 
 NewFile::~NewFile() {
     abandon();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Audio/AudioFileWriter.h"
-#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Files/DiskFile.h"
 
 /// A file in the making, at its own place or beside it until it's finished.
 class NewFile {

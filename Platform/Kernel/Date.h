@@ -11,7 +11,8 @@ public:
     static constexpr double secondsFrom1970To2001 = 978307200.0;
 
     constexpr Date() = default;
-    constexpr explicit Date(double secondsSince2001) : m_seconds(secondsSince2001) {}
+    constexpr explicit Date(double secondsSince2001)
+        : m_seconds(secondsSince2001) {}
     static constexpr Date since1970(double seconds) { return Date(seconds - secondsFrom1970To2001); }
     /// The wall clock; in tests with a manual clock, that one's.
     static Date now();

@@ -5,11 +5,15 @@
 
 #include <exception>
 
-/// A caller's fault, or a failure that a component reports this way. Caught at the border of a job or request.
+/// A caller's fault, or a failure that a component reports this way. Caught at the border of a job or
+/// request.
 class Exception : public std::exception {
 public:
     Exception(const QString &name, const QString &reason, const QVariantMap &userInfo = {})
-        : m_name(name), m_reason(reason), m_userInfo(userInfo), m_what((name + ": " + reason).toUtf8()) {}
+        : m_name(name)
+        , m_reason(reason)
+        , m_userInfo(userInfo)
+        , m_what((name + ": " + reason).toUtf8()) {}
 
     const QString &name() const { return m_name; }
     const QString &reason() const { return m_reason; }

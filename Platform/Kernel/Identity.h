@@ -7,4 +7,4 @@ namespace Identity {
 inline const QString name = QStringLiteral("Sonvera");
 inline const QString bundleIdentifier = QStringLiteral("com.vexmora.Sonvera2");
 inline const QString version = QStringLiteral(SONVERA_VERSION);
-}
+} // namespace Identity

@@ -35,7 +35,9 @@ public:
         if (place != m_indexes.end() && *place == index)
             m_indexes.erase(place);
     }
-    bool contains(qint64 index) const { return std::binary_search(m_indexes.begin(), m_indexes.end(), index); }
+    bool contains(qint64 index) const {
+        return std::binary_search(m_indexes.begin(), m_indexes.end(), index);
+    }
     bool isEmpty() const { return m_indexes.isEmpty(); }
     qsizetype count() const { return m_indexes.size(); }
     qint64 first() const { return m_indexes.first(); }

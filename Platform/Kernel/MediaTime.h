@@ -11,7 +11,9 @@ public:
 
     constexpr MediaTime() = default;
     constexpr MediaTime(qint64 value, qint32 timescale)
-        : m_value(value), m_timescale(timescale), m_kind(timescale > 0 ? Kind::Numeric : Kind::Invalid) {}
+        : m_value(value)
+        , m_timescale(timescale)
+        , m_kind(timescale > 0 ? Kind::Numeric : Kind::Invalid) {}
     /// Rounded to the nearest unit; infinite for what doesn't fit.
     static MediaTime fromSeconds(double seconds, qint32 timescale);
     static constexpr MediaTime zero() { return {0, 1}; }

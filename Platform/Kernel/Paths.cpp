@@ -1,6 +1,6 @@
 #include "Platform/Kernel/Paths.h"
 
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Kernel/SystemPath.h"
 
 #include <QDir>
 #include <QFileInfo>

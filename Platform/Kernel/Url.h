@@ -14,7 +14,8 @@
 class Url {
 public:
     Url() = default;
-    /// From percent-encoded text. Null if a character stands there that must be encoded, or the port is no number.
+    /// From percent-encoded text. Null if a character stands there that must be encoded, or the port is no
+    /// number.
     static Url fromString(const QString &encodedText);
     /// Resolves `encodedText` against `base`, as a link on a page is.
     static Url fromString(const QString &encodedText, const Url &base);
@@ -82,14 +83,16 @@ private:
 };
 Q_DECLARE_METATYPE(Url)
 
-inline size_t qHash(const Url &url, size_t seed = 0) { return qHash(url.toString(), seed); }
+inline size_t qHash(const Url &url, size_t seed = 0) {
+    return qHash(url.toString(), seed);
+}
 
 /// The characters that may stand unencoded in each part of an address.
 namespace UrlCharacters {
 extern const QString user, password, host, path, query, fragment;
 /// Letters, digits and "-._~" only.
 extern const QString unreserved;
-}
+} // namespace UrlCharacters
 
 /// Percent-encodes the UTF-8 bytes of every character that is not in `allowed`.
 QString percentEncoded(const QString &text, const QString &allowed);

@@ -7,26 +7,43 @@
 #include <QString>
 #include <QVariant>
 
-// What travels as a QVariant: QString, QByteArray, bool, qint64, double, Date, Url, QVariantList, QVariantMap,
-// objects and the null marker. The kind of a number survives every journey. An invalid QVariant means "absent".
+// What travels as a QVariant: QString, QByteArray, bool, qint64, double, Date, Url, QVariantList,
+// QVariantMap, objects and the null marker. The kind of a number survives every journey. An invalid QVariant
+// means "absent".
 
 /// The marker that stands for "nothing" inside a container.
-inline QVariant nullValue() { return QVariant::fromValue(nullptr); }
-inline bool isNullValue(const QVariant &value) { return value.metaType() == QMetaType::fromType<std::nullptr_t>(); }
+inline QVariant nullValue() {
+    return QVariant::fromValue(nullptr);
+}
+inline bool isNullValue(const QVariant &value) {
+    return value.metaType() == QMetaType::fromType<std::nullptr_t>();
+}
 
-inline bool isText(const QVariant &value) { return value.typeId() == QMetaType::QString; }
-inline bool isData(const QVariant &value) { return value.typeId() == QMetaType::QByteArray; }
-inline bool isBoolean(const QVariant &value) { return value.typeId() == QMetaType::Bool; }
+inline bool isText(const QVariant &value) {
+    return value.typeId() == QMetaType::QString;
+}
+inline bool isData(const QVariant &value) {
+    return value.typeId() == QMetaType::QByteArray;
+}
+inline bool isBoolean(const QVariant &value) {
+    return value.typeId() == QMetaType::Bool;
+}
 inline bool isList(const QVariant &value) {
     return value.typeId() == QMetaType::QVariantList || value.typeId() == QMetaType::QStringList;
 }
-inline bool isMap(const QVariant &value) { return value.typeId() == QMetaType::QVariantMap; }
-inline bool isDate(const QVariant &value) { return value.metaType() == QMetaType::fromType<Date>(); }
+inline bool isMap(const QVariant &value) {
+    return value.typeId() == QMetaType::QVariantMap;
+}
+inline bool isDate(const QVariant &value) {
+    return value.metaType() == QMetaType::fromType<Date>();
+}
 /// A whole number of any width, booleans apart.
 bool isInteger(const QVariant &value);
 bool isReal(const QVariant &value);
 /// Any number, booleans included.
-inline bool isNumber(const QVariant &value) { return isBoolean(value) || isInteger(value) || isReal(value); }
+inline bool isNumber(const QVariant &value) {
+    return isBoolean(value) || isInteger(value) || isReal(value);
+}
 
 /// Deep equality by value: 1 equals 1.0 and true, as numbers do; objects are the same object.
 bool valuesEqual(const QVariant &left, const QVariant &right);

@@ -1,7 +1,7 @@
 #include "Platform/Linux/NetworkMonitor.h"
 
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/NetworkRoute.h"
+#include "Platform/Network/NetworkRoute.h"
 
 #include <QFile>
 #include <QString>

@@ -1,11 +1,11 @@
 #include "Platform/Network/HttpTransfer.h"
 
-#include "Platform/Kernel/DiskFile.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileManager.h"
-#include "Platform/Kernel/FileWrites.h"
 #include "Platform/Kernel/Identity.h"
-#include "Platform/Kernel/NetworkRoute.h"
+#include "Platform/Network/NetworkRoute.h"
 #include "Platform/Network/TransferThread.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Url.h"
-#include "SonveraShared/Model/BookmarkList.h"
+#include "SonveraShared/Bookmarks/BookmarkList.h"
 
 #include <optional>
 

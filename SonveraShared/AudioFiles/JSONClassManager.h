@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/KTNSJSON.h"
+#include "InHouseLibrary/Foundation/Formats/KTNSJSON.h"
 
 /// Names the classes in the JSON texts inside memo files. The texts may come from anywhere, so only the
 /// classes that memo files hold are built.

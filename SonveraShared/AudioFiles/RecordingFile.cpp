@@ -1,9 +1,9 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 
-#include "InHouseLibrary/Services/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
 #include "Platform/Audio/AudioFileReader.h"
-#include "Platform/Kernel/DiskFile.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "SonveraShared/AudioFiles/RecordingFileM4A.h"
 #include "SonveraShared/AudioFiles/RecordingFileMP3.h"

@@ -1,8 +1,8 @@
 #include "SonveraShared/AudioFiles/RecordingFileMP3.h"
 
-#include "Platform/Kernel/DiskFile.h"
-#include "Platform/Kernel/FileManager.h"
-#include "Platform/Kernel/FileTree.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Files/FileTree.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
 #include <id3v2header.h>

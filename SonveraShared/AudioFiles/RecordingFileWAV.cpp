@@ -3,7 +3,7 @@
 #include "Platform/Audio/Riff.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
-#include "SonveraShared/Model/LegacyBookmarkContainers.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 namespace {
 constexpr quint32 dictionaryChunk = fourCharCode("SVif");

@@ -1,9 +1,9 @@
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
-#include "Platform/Kernel/KeyedArchive.h"
+#include "Platform/Formats/KeyedArchive.h"
 #include "SonveraShared/AudioFiles/JSONClassManager.h"
 
-#include "SonveraShared/Model/LegacyBookmarkContainers.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 #include <QStringDecoder>
 

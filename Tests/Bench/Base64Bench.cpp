@@ -1,6 +1,6 @@
 // Base64 of 256 MB, against the command `base64` doing the same. In pieces, as the command works, so that the
 // system's handing out of fresh memory isn't measured.
-#include "InHouseLibrary/Foundation/KTNSBase64.h"
+#include "InHouseLibrary/Foundation/Values/KTNSBase64.h"
 
 #include <QElapsedTimer>
 #include <QProcess>

@@ -1,6 +1,6 @@
 #include "Platform/Audio/AudioFileWriter.h"
-#include "Platform/Audio/CaptureEngine.h"
-#include "Platform/Audio/SimulatedAudioDevices.h"
+#include "Platform/AudioDevices/CaptureEngine.h"
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Bench/Memory.h"
 

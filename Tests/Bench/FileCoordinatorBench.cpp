@@ -1,4 +1,4 @@
-#include "Platform/Kernel/FileCoordinator.h"
+#include "Platform/Files/FileCoordinator.h"
 
 #include "Platform/Kernel/DispatchQueue.h"
 

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Foundation/KTNSJSON.h"
+#include "InHouseLibrary/Foundation/Formats/KTNSJSON.h"
 
 #include <QJsonDocument>
 #include <QJsonObject>

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Foundation/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 
 #include <QElapsedTimer>
 #include <QLoggingCategory>

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Foundation/KTNSSortedArray.h"
+#include "InHouseLibrary/Foundation/Collections/KTNSSortedArray.h"
 
 #include <QElapsedTimer>
 #include <QRandomGenerator>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Quillar/QLFileArchive.h"
 #include "Quillar/QLLog.h"
 

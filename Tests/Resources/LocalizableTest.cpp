@@ -1,4 +1,4 @@
-#include "Platform/Kernel/StringTable.h"
+#include "Platform/Formats/StringTable.h"
 #include "Tests/Support/TestFiles.h"
 
 #include <QDir>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/FileWrites.h"
+#include "Platform/Files/FileWrites.h"
 
 #include <atomic>
 #include <cerrno>

@@ -1,6 +1,6 @@
 #include "Tests/Support/FileManagerContract.h"
 
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 
 #include <QTemporaryDir>
 

@@ -1,7 +1,7 @@
 #include "Tests/Support/SimulatedCloud.h"
 
-#include "Platform/Kernel/FileCoordinator.h"
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/NotificationCenter.h"
 
 #include <gtest/gtest.h>

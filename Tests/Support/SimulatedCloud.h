@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/CloudContainer.h"
+#include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
 
 #include <QFile>

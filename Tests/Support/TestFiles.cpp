@@ -1,3 +1,5 @@
 #include "Tests/Support/TestFiles.h"
 
-QString sourceFile(const QString &path) { return QStringLiteral(SONVERA_SOURCE "/") + path; }
+QString sourceFile(const QString &path) {
+    return QStringLiteral(SONVERA_SOURCE "/") + path;
+}

@@ -1,7 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Date.h"
-#include "Platform/Kernel/FileManager.h"
 #include "SonveraShared/AudioFiles/Repair/MovieRebuild.h"
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 

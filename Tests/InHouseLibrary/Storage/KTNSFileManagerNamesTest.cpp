@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Tests/Support/FileManagerContract.h"
 
 #include <QTemporaryDir>

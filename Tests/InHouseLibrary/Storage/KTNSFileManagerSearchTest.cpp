@@ -1,11 +1,11 @@
 // Labels: threads
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
+#include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/Predicate.h"
-#include "Platform/Kernel/TypeRegistry.h"
 #include "Tests/Support/TestFiles.h"
 
 #include <QTemporaryDir>

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
 #include "InHouseLibrary/Storage/KTNSFileSystemWalker.h"

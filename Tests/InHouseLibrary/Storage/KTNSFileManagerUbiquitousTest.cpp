@@ -1,17 +1,17 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/KTNSFileManagerUbiquitous.h"
 
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
-#include "InHouseLibrary/Foundation/NSDictionary.h"
-#include "InHouseLibrary/Foundation/NSURL.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Values/DictionaryExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerSecurityScopedURL.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "Platform/Files/MetadataItem.h"
+#include "Platform/Files/TypeRegistry.h"
+#include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/MetadataItem.h"
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/Predicate.h"
-#include "Platform/Kernel/PropertyList.h"
-#include "Platform/Kernel/TypeRegistry.h"
 #include "Tests/Support/FileManagerContract.h"
 #include "Tests/Support/SimulatedCloud.h"
 

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerZip.h"
 
-#include "InHouseLibrary/Foundation/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Quillar/Quillar.h"
 #include "Tests/Quillar/ZipFixture.h"

@@ -1,8 +1,8 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/KTNSURLDownload.h"
 
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"

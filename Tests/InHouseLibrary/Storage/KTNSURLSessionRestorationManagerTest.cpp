@@ -1,10 +1,10 @@
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 
-#include "Platform/Kernel/Containers.h"
-#include "Platform/Kernel/Defaults.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Settings/Defaults.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <csignal>

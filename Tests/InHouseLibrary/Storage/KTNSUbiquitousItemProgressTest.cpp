@@ -1,7 +1,7 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
 
-#include "Platform/Kernel/FileManager.h"
+#include "Platform/Files/FileManager.h"
 #include "Tests/Support/SimulatedCloud.h"
 
 namespace {

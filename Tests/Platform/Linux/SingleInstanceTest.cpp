@@ -1,6 +1,6 @@
 #include "Platform/Linux/SingleInstance.h"
 
-#include "Platform/Kernel/Containers.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QCoreApplication>

@@ -1,7 +1,7 @@
 // Labels: threads
-#include "MPEG4/SoundWriter.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QTemporaryDir>

@@ -1,0 +1,170 @@
+#include "InHouseLibrary/Foundation/Addresses/KTNSKeychainUtilities.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "Platform/Formats/KeyedArchive.h"
+#include "Platform/Kernel/Identity.h"
+
+#include <mutex>
+
+namespace {
+
+const QString rootKey = QStringLiteral("value");
+const QString classKey = QStringLiteral("class");
+const QString accessibilityKey = QStringLiteral("accessible");
+const QString userKey = QStringLiteral("user");
+
+std::mutex identifierMutex;
+QString serviceIdentifier = Identity::bundleIdentifier;
+
+Secrets::Attributes objectAttributes(const QString &key) {
+    return {{classKey, QStringLiteral("generic")},
+        {QStringLiteral("service"), KTNSKeychainUtilities::serviceAttribute()},
+        {QStringLiteral("account"), key}};
+}
+
+Secrets::Attributes spaceOf(const Url &url) {
+    const QString host = url.host().isEmpty() ? url.scheme() : url.host();
+    return {{classKey, QStringLiteral("internet")}, {QStringLiteral("host"), host},
+        {QStringLiteral("port"), QString::number(std::max(url.port(), 0))},
+        {QStringLiteral("protocol"), url.scheme()}, {QStringLiteral("realm"), host}};
+}
+
+bool store(const Secrets::Attributes &attributes, const QByteArray &secret,
+    const Secrets::Attributes &changed, const QString &label) {
+    Secrets &secrets = Secrets::shared();
+    auto result = secrets.update(attributes, secret, changed);
+    if (result == Secrets::Result::NotFound) {
+        Secrets::Attributes all = attributes;
+        all.insert(changed);
+        result = secrets.add(all, secret, label);
+    }
+    return result == Secrets::Result::Done;
+}
+
+/// In the order of the user names. Without a user, those of all.
+QList<Secrets::Item> credentials(const Url &url, const QString &user) {
+    Secrets::Attributes attributes = spaceOf(url);
+    if (!user.isNull())
+        attributes.insert(userKey, user);
+    QList<Secrets::Item> items;
+    if (Secrets::shared().find(attributes, &items) != Secrets::Result::Done)
+        return {};
+    std::sort(items.begin(), items.end(), [](const Secrets::Item &left, const Secrets::Item &right) {
+        return left.attributes.value(userKey) < right.attributes.value(userKey);
+    });
+    return items;
+}
+
+} // namespace
+
+void KTNSKeychainUtilities::setIdentifierForServiceAttribute(const QString &identifier) {
+    const std::lock_guard lock(identifierMutex);
+    serviceIdentifier = identifier;
+}
+
+QString KTNSKeychainUtilities::serviceAttribute() {
+    const std::lock_guard lock(identifierMutex);
+    return serviceIdentifier + QStringLiteral(" KTNSKeychainUtilities");
+}
+
+bool KTNSKeychainUtilities::setObject(
+    const QVariant &object, const QString &forKey, const QString &accessibility) {
+    if (!object.isValid())
+        return removeObjectForKey(forKey);
+    const QByteArray data = dataArchivingObject(object);
+    return !data.isEmpty() && setArchivedData(data, forKey, accessibility);
+}
+
+bool KTNSKeychainUtilities::setArchivedData(
+    const QByteArray &data, const QString &forKey, const QString &accessibility) {
+    return store(objectAttributes(forKey), data, {{accessibilityKey, accessibility}}, serviceAttribute());
+}
+
+bool KTNSKeychainUtilities::ensureAccessibility(const QString &accessibility, const QString &forKey) {
+    Secrets::Result status;
+    const Secrets::Item item = keychainDictionaryForKey(forKey, &status);
+    return status == Secrets::Result::Done && item.attributes.value(accessibilityKey) != accessibility &&
+           setArchivedData(item.secret, forKey, accessibility);
+}
+
+QVariant KTNSKeychainUtilities::objectOfClasses(const QStringList &classes, const QString &forKey) {
+    const QByteArray data = archiveDataForKey(forKey);
+    if (data.isNull())
+        return {};
+    const QVariant object = objectOfClasses(classes, data);
+    if (!object.isValid())
+        removeObjectForKey(forKey);
+    return object;
+}
+
+Secrets::Item KTNSKeychainUtilities::keychainDictionaryForKey(
+    const QString &key, Secrets::Result *errorStatus) {
+    QList<Secrets::Item> items;
+    const Secrets::Result status = Secrets::shared().find(objectAttributes(key), &items);
+    if (errorStatus)
+        *errorStatus = status;
+    return status == Secrets::Result::Done ? items.value(0) : Secrets::Item();
+}
+
+QByteArray KTNSKeychainUtilities::archiveDataForKey(const QString &key) {
+    return keychainDictionaryForKey(key).secret;
+}
+
+bool KTNSKeychainUtilities::doesNotContainObjectForKey(const QString &key) {
+    Secrets::Result status;
+    keychainDictionaryForKey(key, &status);
+    return status == Secrets::Result::NotFound;
+}
+
+bool KTNSKeychainUtilities::removeObjectForKey(const QString &key) {
+    return Secrets::shared().remove(objectAttributes(key)) != Secrets::Result::Unreachable;
+}
+
+QByteArray KTNSKeychainUtilities::dataArchivingObject(const QVariant &object) {
+    return KeyedArchive::archive(object, rootKey);
+}
+
+QVariant KTNSKeychainUtilities::objectOfClasses(
+    const QStringList &classes, const QByteArray &unarchivingData) {
+    return KeyedArchive::unarchive(unarchivingData, classes, rootKey);
+}
+
+void KTNSKeychainUtilities::addUser(const QString &user, const QString &password, const Url &forURL) {
+    Secrets::Attributes attributes = spaceOf(forURL);
+    attributes.insert(userKey, user);
+    store(attributes, password.toUtf8(), {}, user + u'@' + attributes.value(QStringLiteral("host")));
+}
+
+void KTNSKeychainUtilities::addCredentialsFromURL(const Url &url) {
+    addUser(url.user(), url.password(), url);
+}
+
+bool KTNSKeychainUtilities::containsCredentialsForURL(const Url &url, const QString &forUser) {
+    return !credentials(url, forUser).isEmpty();
+}
+
+bool KTNSKeychainUtilities::containsCredentialsForURL(const Url &url) {
+    return containsCredentialsForURL(url, url.user());
+}
+
+Url KTNSKeychainUtilities::URLWithCredentialsFromURL(const Url &url, const QString &forUser) {
+    const QList<Secrets::Item> found = credentials(url, forUser);
+    return found.isEmpty() ? url
+                           : KT_URLSettingUser(url, found.first().attributes.value(userKey),
+                                 QString::fromUtf8(found.first().secret));
+}
+
+Url KTNSKeychainUtilities::URLWithCredentialsFromURL(const Url &url) {
+    return URLWithCredentialsFromURL(url, url.user());
+}
+
+void KTNSKeychainUtilities::removeCredentialsForURL(const Url &url, const QString &forUser) {
+    const bool isExactPair = !url.user().isNull() && !url.password().isNull();
+    const QList<Secrets::Item> found = credentials(url, isExactPair ? url.user() : forUser);
+    if (found.size() == 1 && (!isExactPair || found.first().secret == url.password().toUtf8()))
+        Secrets::shared().remove(found.first().attributes);
+}
+
+void KTNSKeychainUtilities::removeCredentialsForURL(const Url &url) {
+    removeCredentialsForURL(url, url.user());
+}

@@ -1,9 +1,0 @@
-#pragma once
-
-#include "InHouseLibrary/Foundation/NSString.h"
-
-/// Orders the services found in the network for a list.
-template <typename Service>
-int localizedCaseInsensitiveCompareByName(const Service &service, const Service &other) {
-    return localizedCaseInsensitiveCompare(service.name(), other.name());
-}

@@ -1,0 +1,62 @@
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+
+// A progress and the platform's progress object, in both directions.
+
+std::shared_ptr<PlatformProgress> KTNSProgress::existingNSProgress() const {
+    std::lock_guard lock(monitor());
+    return m_nsprogress;
+}
+
+std::shared_ptr<PlatformProgress> KTNSProgress::nsprogress() {
+    std::lock_guard lock(monitor());
+    if (!m_nsprogress) {
+        m_nsprogress = make<PlatformProgress>(qint64(m_maxProgress.load()));
+        m_nsprogress->setLocalizedDescription(m_name);
+        m_nsprogress->setCompletedUnitCount(qint64(m_currentProgress.load()));
+        m_nsprogress->setCancellable(m_cancelable);
+        m_nsprogress->setCancellationHandler([weak = weak_from_this()] {
+            if (auto self = weak.lock())
+                static_cast<KTNSProgress &>(*self).cancel();
+        });
+    }
+    return m_nsprogress;
+}
+
+std::shared_ptr<PlatformProgress> KTNSProgress::childNSProgress() const {
+    std::lock_guard lock(monitor());
+    return m_childNSProgress;
+}
+
+void KTNSProgress::setChildNSProgress(const std::shared_ptr<PlatformProgress> &progress) {
+    Observation fraction, cancelled;
+    if (progress) {
+        setCancelable(progress->isCancellable());
+        const auto update = [weak = weak_from_this()](const Change &) {
+            if (auto self = weak.lock())
+                static_cast<KTNSProgress &>(*self).updateProgressWithChildNSProgress();
+        };
+        fraction = progress->observe(QStringLiteral("fractionCompleted"), update);
+        cancelled = progress->observe(QStringLiteral("cancelled"), update);
+    }
+    {
+        std::lock_guard lock(monitor());
+        m_childNSProgress = progress;
+        std::swap(m_childFraction, fraction);
+        std::swap(m_childCancelled, cancelled);
+    }
+    updateProgressWithChildNSProgress();
+}
+
+void KTNSProgress::updateProgressWithChildNSProgress() {
+    const auto followed = childNSProgress();
+    if (!followed)
+        return;
+    const qint64 total = followed->totalUnitCount();
+    const double fraction = followed->fractionCompleted();
+    setMaxProgress(total < 1 ? 1 : float(total));
+    setCurrentProgress(float(total < 1 ? fraction : fraction * double(total)));
+    if (fraction >= 1)
+        progressFinished();
+    if (followed->isCancelled() && !isCanceled())
+        cancel();
+}

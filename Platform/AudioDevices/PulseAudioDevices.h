@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/AudioDevices/AudioDevices.h"
+
+#include <QByteArray>
+
+class PulseAudioServer;
+
+/// The devices of a PulseAudio server, or of one that speaks like it.
+///
+/// Each socket of a card is a port; the server mixes what its programs play, and gives the sound of a
+/// microphone as it is, whatever the setup asks for. A server that goes away is looked for until it's back.
+/// For the main thread, apart from what AudioDevices allows.
+class PulseAudioDevices final : public AudioDevices {
+public:
+    /// An empty address means the user's own server.
+    explicit PulseAudioDevices(const QByteArray &server = {});
+    ~PulseAudioDevices() override;
+
+    void setListener(Listener *listener) override;
+    /// Waits for the server's first answer, but not for long.
+    QList<AudioPort> ports(Direction direction) const override;
+    bool apply(const AudioSetup &setup, Error *error) override;
+    std::optional<float> inputGain(const QString &portUid) const override;
+    bool setInputGain(const QString &portUid, float gain, Error *error) override;
+    bool isOtherAudioPlaying() const override;
+    RecordPermission recordPermission() const override { return RecordPermission::Granted; }
+    void requestRecordPermission(std::function<void(bool)> answer) override;
+    std::unique_ptr<AudioStream> open(Direction direction, const QString &portUid,
+        std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed, Error *error) override;
+
+private:
+    const std::shared_ptr<PulseAudioServer> m_server;
+};

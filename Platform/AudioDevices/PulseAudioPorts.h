@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/AudioDevices/AudioPort.h"
+
+#include <QByteArray>
+
+#include <pulse/introspect.h>
+
+/// A port, and where a PulseAudio server knows it.
+struct PulseAudioPort {
+    AudioPort port;
+    QByteArray device;
+    QString deviceName;
+    /// Empty for a device without sockets.
+    QByteArray socket;
+    /// Whether the device's sound goes through this socket now.
+    bool isActive = true;
+    /// False for a device with nothing in its sockets, as far as it can tell.
+    bool isPlugged = true;
+    pa_cvolume volume;
+    pa_channel_map channels;
+};
+
+/// Each socket that something is plugged into is a port; a device without any is one as a whole.
+QList<PulseAudioPort> portsOf(const pa_sink_info &sink);
+QList<PulseAudioPort> portsOf(const pa_source_info &source);
+
+/// Ports of different devices that have the same name get the device's name too.
+void tellApart(QList<PulseAudioPort> &ports);

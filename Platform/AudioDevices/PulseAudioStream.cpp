@@ -1,0 +1,150 @@
+#include "Platform/AudioDevices/PulseAudioStream.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+using Direction = AudioDevices::Direction;
+
+namespace {
+constexpr double CaptureSeconds = 0.02;
+constexpr auto Role = "music";
+
+/// A device with many sockets in one has channels without a place in the room.
+pa_channel_map channelsFor(const PulseAudioPort &place, int channels) {
+    if (place.channels.channels == channels)
+        return place.channels;
+    pa_channel_map map;
+    pa_channel_map_init_extend(&map, unsigned(channels), PA_CHANNEL_MAP_DEFAULT);
+    return map;
+}
+} // namespace
+
+PulseAudioStream::PulseAudioStream(std::shared_ptr<PulseAudioServer> server, std::shared_ptr<SampleRing> ring,
+    std::function<void(const Error &)> failed)
+    : m_server(std::move(server))
+    , m_ring(std::move(ring))
+    , m_failed(std::make_shared<std::function<void(const Error &)>>(std::move(failed))) {}
+
+PulseAudioStream::~PulseAudioStream() {
+    const PulseAudioServer::Lock lock(*m_server);
+    if (m_stream)
+        m_server->release(m_stream);
+    m_socket.reset();
+}
+
+bool PulseAudioStream::connect(Direction direction, const PulseAudioPort &place, Error *error) {
+    const AudioFormat format = m_ring->format();
+    const bool isInput = direction == Direction::Input;
+    const pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, uint32_t(format.sampleRate), uint8_t(format.channels)};
+    const pa_channel_map channels = channelsFor(place, format.channels);
+    pa_proplist *properties = pa_proplist_new();
+    // Only what has a role is asked to be silent during a call.
+    m_getsRoleLater = !isInput && m_server->asksTooEarly();
+    if (!isInput && !m_getsRoleLater)
+        pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, Role);
+    m_stream = pa_stream_new_with_proplist(
+        m_server->context(), isInput ? "Recording" : "Playback", &spec, &channels, properties);
+    pa_proplist_free(properties);
+    if (!m_stream)
+        return fail(error, m_server->error());
+    pa_stream_set_state_callback(
+        m_stream, [](pa_stream *, void *self) { static_cast<PulseAudioStream *>(self)->followState(); },
+        this);
+    m_server->followRequests(m_stream);
+    m_socket = m_server->choose(direction, place);
+
+    constexpr auto unset = uint32_t(-1);
+    pa_buffer_attr buffer{unset, unset, unset, unset, unset};
+    // A stream that the server moved to another output would surprise with sound from the speaker.
+    unsigned flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE | PA_STREAM_INTERPOLATE_TIMING |
+                     PA_STREAM_DONT_MOVE;
+    int result = 0;
+    if (isInput) {
+        buffer.fragsize = uint32_t(CaptureSeconds * format.sampleRate) * uint32_t(frameSize());
+        // Of many microphones, the first ones count; the two of a pair are mixed.
+        if (place.channels.channels > 2)
+            flags |= PA_STREAM_NO_REMAP_CHANNELS;
+        pa_stream_set_read_callback(
+            m_stream,
+            [](pa_stream *, size_t, void *self) { static_cast<PulseAudioStream *>(self)->capture(); }, this);
+        result =
+            pa_stream_connect_record(m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags));
+    } else {
+        // Whoever keeps a large ring doesn't ask for a short delay.
+        buffer.tlength = uint32_t(m_ring->capacity() / 4) * uint32_t(frameSize());
+        pa_stream_set_write_callback(
+            m_stream,
+            [](pa_stream *, size_t size, void *self) { static_cast<PulseAudioStream *>(self)->play(size); },
+            this);
+        result = pa_stream_connect_playback(
+            m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags), nullptr, nullptr);
+    }
+    return result >= 0 || fail(error, m_server->error());
+}
+
+double PulseAudioStream::latency() const {
+    const PulseAudioServer::Lock lock(*m_server);
+    pa_usec_t latency = 0;
+    int isNegative = 0;
+    if (pa_stream_get_state(m_stream) != PA_STREAM_READY ||
+        pa_stream_get_latency(m_stream, &latency, &isNegative) < 0 || isNegative)
+        return 0;
+    return double(latency) / PA_USEC_PER_SEC;
+}
+
+void PulseAudioStream::capture() {
+    static constexpr std::array<float, 4096> silence{};
+    const int channels = m_ring->format().channels;
+    const void *data = nullptr;
+    size_t size = 0;
+    while (pa_stream_peek(m_stream, &data, &size) >= 0 && size > 0) {
+        const auto frames = qint64(size / frameSize());
+        while (m_taken < frames) {
+            // A hole in the sound keeps its length.
+            const qint64 part =
+                data ? frames - m_taken : std::min(frames - m_taken, qint64(silence.size()) / channels);
+            const float *samples =
+                data ? static_cast<const float *>(data) + m_taken * channels : silence.data();
+            const qint64 written = m_ring->write(samples, part);
+            m_taken += written;
+            // What finds no room waits for the next piece to come.
+            if (written < part)
+                return;
+        }
+        m_taken = 0;
+        pa_stream_drop(m_stream);
+    }
+}
+
+void PulseAudioStream::play(size_t size) {
+    while (size >= frameSize()) {
+        void *data = nullptr;
+        size_t part = size;
+        if (pa_stream_begin_write(m_stream, &data, &part) < 0 || part == 0)
+            return;
+        part = std::min(part, size) / frameSize() * frameSize();
+        const auto filled =
+            size_t(m_ring->read(static_cast<float *>(data), qint64(part / frameSize()))) * frameSize();
+        std::memset(static_cast<char *>(data) + filled, 0, part - filled);
+        pa_stream_write(m_stream, data, part, nullptr, 0, PA_SEEK_RELATIVE);
+        size -= part;
+    }
+}
+
+void PulseAudioStream::followState() {
+    const pa_stream_state_t state = pa_stream_get_state(m_stream);
+    if (state == PA_STREAM_READY && m_getsRoleLater) {
+        pa_proplist *properties = pa_proplist_new();
+        pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, Role);
+        forget(pa_stream_proplist_update(m_stream, PA_UPDATE_MERGE, properties, nullptr, nullptr));
+        pa_proplist_free(properties);
+    }
+    if (state != PA_STREAM_FAILED && state != PA_STREAM_TERMINATED)
+        return;
+    // Who then looks for another port finds those that are left.
+    m_server->tellAfterPorts([weak = std::weak_ptr(m_failed), error = m_server->error()] {
+        if (const auto failed = weak.lock())
+            (*failed)(error);
+    });
+}

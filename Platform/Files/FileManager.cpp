@@ -1,0 +1,630 @@
+#include "Platform/Files/FileManager.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileTree.h"
+#include "Platform/Files/FileWrites.h"
+#include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemLog.h"
+
+#include <QSet>
+#include <QStorageInfo>
+#include <QTextBoundaryFinder>
+#include <QUuid>
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <ctime>
+#include <mutex>
+
+#include <fcntl.h>
+#include <sys/statvfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace {
+constexpr qsizetype longestFileName = 255;
+
+bool failed(Error *error, const QByteArray &path, bool writing) {
+    return fail(error, Error::fromErrno(errno, textOf(path), writing));
+}
+
+bool failed(Error *error, int number, const QByteArray &path) {
+    return fail(error, Error::fromErrno(number, textOf(path), true));
+}
+
+QString typeOf(mode_t mode) {
+    switch (mode & S_IFMT) {
+    case S_IFREG:
+        return FileAttribute::typeRegular;
+    case S_IFDIR:
+        return FileAttribute::typeDirectory;
+    case S_IFLNK:
+        return FileAttribute::typeSymbolicLink;
+    case S_IFSOCK:
+        return FileAttribute::typeSocket;
+    case S_IFCHR:
+        return FileAttribute::typeCharacterSpecial;
+    case S_IFBLK:
+        return FileAttribute::typeBlockSpecial;
+    default:
+        return FileAttribute::typeUnknown;
+    }
+}
+
+QByteArray hiddenName() {
+    return "/." + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
+}
+
+/// Removes what a program that was killed in mid-write has left in the container.
+void removeLeftovers(const QByteArray &folder) {
+    constexpr time_t day = 24 * 60 * 60;
+    const qsizetype length = hiddenName().size() - 1;
+    QList<QByteArray> names;
+    readNames(folder, names);
+    for (const QByteArray &name : names) {
+        struct stat status;
+        // Copies get the dates of their sources, but not this one.
+        if (name.size() == length && name.startsWith('.') && name.endsWith(".archive") &&
+            isThere(folder + '/' + name, &status) && status.st_ctim.tv_sec < ::time(nullptr) - day)
+            discardTree(folder + '/' + name);
+    }
+}
+
+/// An unused name on the file system of `target`, out of the user's sight. Empty for no target.
+QByteArray temporaryPathFor(const QByteArray &target) {
+    if (target.isEmpty())
+        return {};
+    QByteArray folder = parentOf(target);
+    const QByteArray home = Containers::home().toUtf8() + '/';
+    if (target.startsWith(home)) {
+        const QByteArray temporary = Containers::temporary().toUtf8();
+        struct stat here, there;
+        if (::stat(folder.constData(), &here) == 0 && ::stat(temporary.constData(), &there) == 0 &&
+            here.st_dev == there.st_dev) {
+            static std::once_flag once;
+            std::call_once(once, removeLeftovers, temporary);
+            folder = temporary;
+        }
+    }
+    return folder + hiddenName();
+}
+
+/// Renames, but never onto something. The answer is errno's.
+int renameToFreePlace(const QByteArray &from, const QByteArray &to) {
+    if (FileWrites::current().rename(from.constData(), to.constData(), RENAME_NOREPLACE) == 0)
+        return 0;
+    if (errno != EINVAL && errno != ENOSYS)
+        return errno;
+    // Not every file system can promise it.
+    if (isThere(to))
+        return EEXIST;
+    return FileWrites::current().rename(from.constData(), to.constData()) == 0 ? 0 : errno;
+}
+
+bool syncItem(const QByteArray &path) {
+    const int file = ::open(path.constData(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    const int result = FileWrites::current().sync(file);
+    const int number = errno;
+    ::close(file);
+    errno = number;
+    return result == 0;
+}
+
+/// Brings an item with all below it to the disk.
+bool syncTree(const QByteArray &path) {
+    struct stat status;
+    if (!isThere(path, &status))
+        return false;
+    if (S_ISDIR(status.st_mode)) {
+        QList<QByteArray> names;
+        if (!readNames(path, names) || !std::all_of(names.begin(), names.end(), [&](const QByteArray &name) {
+                return syncTree(path + '/' + name);
+            }))
+            return false;
+    } else if (!S_ISREG(status.st_mode)) {
+        return true;
+    }
+    return syncItem(path);
+}
+
+/// Copies an item near `target` and brings it to the disk. Empty on failure, with nothing left behind.
+QByteArray copyNear(
+    const QByteArray &from, const QByteArray &target, bool sync, const CopyProgress &progress, Error *error) {
+    const QByteArray temporary = temporaryPathFor(target);
+    if (copyTree(from, temporary, sync, progress, error))
+        return temporary;
+    discardTree(temporary);
+    return {};
+}
+
+bool applyPermissions(const QVariantMap &attributes, const QByteArray &path) {
+    const QVariant permissions = attributes.value(FileAttribute::permissions);
+    return !permissions.isValid() || ::chmod(path.constData(), permissions.toUInt() & 07777) == 0;
+}
+
+bool applyDates(const QVariantMap &attributes, const QByteArray &path) {
+    const QVariant modification = attributes.value(FileAttribute::modificationDate);
+    if (modification.canConvert<Date>()) {
+        const double seconds = modification.value<Date>().secondsSince1970();
+        const double whole = std::floor(seconds);
+        const timespec times[] = {{0, UTIME_OMIT},
+            {static_cast<time_t>(whole), std::min(std::lround((seconds - whole) * 1e9), 999999999L)}};
+        if (::utimensat(AT_FDCWD, path.constData(), times, AT_SYMLINK_NOFOLLOW) != 0)
+            return false;
+    }
+    const QVariant creation = attributes.value(FileAttribute::creationDate);
+    return !creation.canConvert<Date>() || setCreationDate(path, creation.value<Date>().secondsSince1970());
+}
+
+QVariantMap extendedAttributesOf(const QByteArray &path, const QList<QByteArray> &names) {
+    QVariantMap result;
+    for (const QByteArray &name : names) {
+        if (name.startsWith("user.sonvera."))
+            continue;
+        QByteArray value(XATTR_SIZE_MAX, Qt::Uninitialized);
+        const ssize_t length = ::lgetxattr(path.constData(), name.constData(), value.data(), value.size());
+        if (length >= 0)
+            result.insert(QString::fromUtf8(name.mid(5)), value.left(length));
+    }
+    return result;
+}
+
+bool sameBytes(const QByteArray &first, const QByteArray &second) {
+    const int one = ::open(first.constData(), O_RDONLY | O_CLOEXEC);
+    const int two = ::open(second.constData(), O_RDONLY | O_CLOEXEC);
+    bool same = one >= 0 && two >= 0;
+    std::vector<char> left(1 << 16), right(1 << 16);
+    off_t offset = 0;
+    while (same) {
+        const ssize_t size = ::pread(one, left.data(), left.size(), offset);
+        same = size >= 0 && ::pread(two, right.data(), right.size(), offset) == size &&
+               std::equal(left.begin(), left.begin() + size, right.begin());
+        if (size <= 0)
+            break;
+        offset += size;
+    }
+    if (one >= 0)
+        ::close(one);
+    if (two >= 0)
+        ::close(two);
+    return same;
+}
+
+bool sameItems(const QByteArray &first, const QByteArray &second) {
+    struct stat one, two;
+    if (!isThere(first, &one) || !isThere(second, &two) || (one.st_mode & S_IFMT) != (two.st_mode & S_IFMT))
+        return false;
+    if (one.st_dev == two.st_dev && one.st_ino == two.st_ino)
+        return true;
+    if (S_ISREG(one.st_mode))
+        return one.st_size == two.st_size && sameBytes(first, second);
+    if (S_ISLNK(one.st_mode)) {
+        FileManager &manager = FileManager::defaultManager();
+        return manager.destinationOfSymbolicLink(textOf(first)) ==
+               manager.destinationOfSymbolicLink(textOf(second));
+    }
+    QList<QByteArray> names, others;
+    if (!S_ISDIR(one.st_mode) || !readNames(first, names) || !readNames(second, others) ||
+        names.size() != others.size())
+        return false;
+    return std::all_of(names.begin(), names.end(),
+        [&](const QByteArray &name) { return sameItems(first + '/' + name, second + '/' + name); });
+}
+
+/// Whether a name can be given as a text and found again by it.
+bool isText(const QByteArray &folder, const QByteArray &name) {
+    if (textOf(name).toUtf8() == name)
+        return true;
+    systemLog("Left out an item whose name isn't UTF-8: %@",
+        textOf(folder) + u'/' + QString::fromLatin1(name.toPercentEncoding()));
+    return false;
+}
+
+bool listBelow(const QByteArray &folder, const QByteArray &prefix, QStringList &result) {
+    QList<QByteArray> names;
+    if (!readNames(folder, names))
+        return false;
+    for (const QByteArray &name : names) {
+        if (!isText(folder, name))
+            continue;
+        const QByteArray path = folder + '/' + name;
+        struct stat status;
+        result.append(textOf(prefix + name));
+        // What vanishes or is closed to us while we list is no reason to hide the rest.
+        if (isThere(path, &status) && S_ISDIR(status.st_mode))
+            listBelow(path, prefix + name + '/', result);
+    }
+    return true;
+}
+} // namespace
+
+FileManager &FileManager::defaultManager() {
+    static FileManager manager;
+    return manager;
+}
+
+bool FileManager::fileExists(const QString &path, bool *isFolder) const {
+    struct stat status;
+    const bool exists = ::stat(systemPath(path).constData(), &status) == 0;
+    if (isFolder)
+        *isFolder = exists && S_ISDIR(status.st_mode);
+    return exists;
+}
+
+bool FileManager::isWritable(const QString &path) const {
+    return ::access(systemPath(path).constData(), W_OK) == 0;
+}
+
+QStringList FileManager::contentsOfFolder(const QString &path, Error *error) const {
+    const QByteArray folder = systemPath(path);
+    QList<QByteArray> names;
+    if (!readNames(folder, names)) {
+        failed(error, folder, false);
+        return {};
+    }
+    QStringList result;
+    result.reserve(names.size());
+    for (const QByteArray &name : names) {
+        if (isText(folder, name))
+            result.append(textOf(name));
+    }
+    return result;
+}
+
+QStringList FileManager::subpaths(const QString &path, Error *error) const {
+    const QByteArray folder = systemPath(path);
+    QStringList result;
+    if (!listBelow(folder, {}, result))
+        failed(error, folder, false);
+    return result;
+}
+
+QVariantMap FileManager::attributesOfItem(const QString &path, Error *error) const {
+    const QByteArray item = systemPath(path);
+    // Long folders are listed with this, so it asks no more often than it must.
+    struct statx status;
+    if (::statx(AT_FDCWD, item.constData(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &status) !=
+        0) {
+        failed(error, item, false);
+        return {};
+    }
+    QVariantMap result = {
+        {FileAttribute::type, typeOf(status.stx_mode)},
+        {FileAttribute::size, static_cast<qint64>(status.stx_size)},
+        {FileAttribute::modificationDate, QVariant::fromValue(Date::since1970(secondsOf(status.stx_mtime)))},
+        {FileAttribute::permissions, static_cast<qint64>(status.stx_mode & 07777)},
+        {FileAttribute::ownerID, static_cast<qint64>(status.stx_uid)},
+        {FileAttribute::groupID, static_cast<qint64>(status.stx_gid)},
+        {FileAttribute::referenceCount, static_cast<qint64>(status.stx_nlink)},
+        {FileAttribute::fileNumber, static_cast<qint64>(status.stx_ino)},
+    };
+    const QList<QByteArray> names = userAttributesOf(item);
+    const double created = !names.isEmpty()                ? creationDateOf(item)
+                           : status.stx_mask & STATX_BTIME ? secondsOf(status.stx_btime)
+                                                           : 0;
+    if (created != 0)
+        result.insert(FileAttribute::creationDate, QVariant::fromValue(Date::since1970(created)));
+    if (const QVariantMap extended = extendedAttributesOf(item, names); !extended.isEmpty())
+        result.insert(FileAttribute::extendedAttributes, extended);
+    return result;
+}
+
+QVariantMap FileManager::attributesOfFileSystem(const QString &path, Error *error) const {
+    const QByteArray item = systemPath(path);
+    struct statvfs status;
+    if (::statvfs(item.constData(), &status) != 0) {
+        failed(error, item, false);
+        return {};
+    }
+    return {
+        {FileAttribute::systemSize, static_cast<qint64>(status.f_blocks * status.f_frsize)},
+        {FileAttribute::systemFreeSize, static_cast<qint64>(status.f_bavail * status.f_frsize)},
+    };
+}
+
+bool FileManager::isOnLocalVolume(const QString &path) const {
+    static const QSet<QByteArray> remote = {"nfs", "nfs4", "cifs", "smb3", "smbfs", "afs", "ceph", "9p",
+        "coda", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.gvfsd-fuse", "fuse.kio-fuse", "fuse.davfs2",
+        "fuse.s3fs", "fuse.curlftpfs", "fuse.glusterfs"};
+    return !remote.contains(QStorageInfo(path).fileSystemType());
+}
+
+bool FileManager::setAttributes(const QVariantMap &attributes, const QString &path, Error *error) {
+    const QByteArray item = systemPath(path);
+    struct stat status;
+    if (!isThere(item, &status) || (!S_ISLNK(status.st_mode) && !applyPermissions(attributes, item)) ||
+        !applyDates(attributes, item))
+        return failed(error, item, true);
+    return true;
+}
+
+bool FileManager::createFolder(
+    const QString &path, bool withParents, const QVariantMap &attributes, Error *error) {
+    const QByteArray folder = systemPath(path);
+    if (::mkdir(folder.constData(), 0777) != 0) {
+        struct stat status;
+        if (errno == EEXIST && withParents && ::stat(folder.constData(), &status) == 0 &&
+            S_ISDIR(status.st_mode))
+            return true;
+        const QByteArray parent = parentOf(folder);
+        if (errno != ENOENT || !withParents || folder.isEmpty() || parent == folder)
+            return failed(error, folder, true);
+        if (!createFolder(textOf(parent), true, {}, error))
+            return false;
+        if (::mkdir(folder.constData(), 0777) != 0 && errno != EEXIST)
+            return failed(error, folder, true);
+    }
+    if (!applyPermissions(attributes, folder))
+        return failed(error, folder, true);
+    applyDates(attributes, folder);
+    return true;
+}
+
+bool FileManager::writeFile(
+    const QByteArray &contents, const QString &path, Error *error, const QVariantMap &attributes) {
+    const QByteArray target = systemPath(path);
+    struct stat replaced;
+    const bool replaces = isThere(target, &replaced) && S_ISREG(replaced.st_mode);
+    const QByteArray temporary = temporaryPathFor(target);
+    // What is secret must not be readable by others for a moment either.
+    const bool isPrivate = replaces || attributes.contains(FileAttribute::permissions);
+    const int file =
+        ::open(temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isPrivate ? 0600 : 0666);
+    if (file < 0)
+        return failed(error, target, true);
+    bool written = (!replaces || ::fchmod(file, replaced.st_mode & 07777) == 0) &&
+                   applyPermissions(attributes, temporary) &&
+                   writeAll(file, contents.constData(), static_cast<size_t>(contents.size())) &&
+                   FileWrites::current().sync(file) == 0;
+    int number = errno;
+    if (::close(file) != 0 && written) {
+        written = false;
+        number = errno;
+    }
+    if (written) {
+        if (replaces)
+            setCreationDate(temporary, creationDateOf(target));
+        applyDates(attributes, temporary);
+        if (FileWrites::current().rename(temporary.constData(), target.constData()) == 0)
+            return true;
+        number = errno;
+    }
+    ::unlink(temporary.constData());
+    return failed(error, number, target);
+}
+
+QByteArray FileManager::contentsOfFile(const QString &path, Error *error) const {
+    const QByteArray item = systemPath(path);
+    // A pipe without a writer would block for ever.
+    const int file = ::open(item.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    struct stat status;
+    if (file < 0 || ::fstat(file, &status) != 0) {
+        failed(error, item, false);
+        if (file >= 0)
+            ::close(file);
+        return {};
+    }
+    // The size is a hint only: the file may grow or shrink meanwhile.
+    QByteArray contents(static_cast<qsizetype>(status.st_size) + 1, Qt::Uninitialized);
+    qsizetype filled = 0;
+    ssize_t count;
+    while ((count = ::read(file, contents.data() + filled, contents.size() - filled)) != 0) {
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            break;
+        filled += count;
+        if (filled == contents.size())
+            contents.resize(filled * 2);
+    }
+    const int number = errno;
+    ::close(file);
+    if (count < 0) {
+        fail(error, Error::fromErrno(number, path));
+        return {};
+    }
+    contents.truncate(filled);
+    return contents;
+}
+
+bool FileManager::copyItem(
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QByteArray source = systemPath(from);
+    const QByteArray target = systemPath(to);
+    if (!isThere(source))
+        return failed(error, source, false);
+    if (isThere(target))
+        return failed(error, EEXIST, target);
+    if (liesIn(parentOf(target), source))
+        return failed(error, EINVAL, target);
+    const QByteArray temporary = copyNear(source, target, false, progress, error);
+    if (temporary.isEmpty())
+        return false;
+    if (const int number = renameToFreePlace(temporary, target)) {
+        discardTree(temporary);
+        return failed(error, number, target);
+    }
+    return true;
+}
+
+bool FileManager::copyItemReplacing(
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QByteArray source = systemPath(from);
+    const QByteArray target = systemPath(to);
+    if (!isThere(target))
+        return copyItem(from, to, error, progress);
+    if (liesIn(target, source) || liesIn(source, target))
+        return failed(error, EINVAL, target);
+    const QByteArray temporary = copyNear(source, target, false, progress, error);
+    if (temporary.isEmpty())
+        return false;
+    if (replaceItem(to, textOf(temporary), error))
+        return true;
+    discardTree(temporary);
+    return false;
+}
+
+bool FileManager::moveItem(
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QByteArray source = systemPath(from);
+    const QByteArray target = systemPathOfNew(to);
+    struct stat status;
+    if (!isThere(source, &status))
+        return failed(error, source, true);
+    // The other Unicode form of its own name is a place that an item may move to.
+    const QByteArray existing = systemPath(to);
+    if (existing != source && isThere(existing))
+        return failed(error, EEXIST, existing);
+    const int number = renameToFreePlace(source, target);
+    if (number == 0)
+        return true;
+    if (number != EXDEV)
+        return failed(error, number, target);
+
+    const QByteArray temporary = copyNear(source, target, true, progress, error);
+    if (temporary.isEmpty())
+        return false;
+    if (const int refusal = renameToFreePlace(temporary, target)) {
+        discardTree(temporary);
+        return failed(error, refusal, target);
+    }
+    syncItem(parentOf(target));
+    if (removeTree(source, error))
+        return true;
+    // A folder may have lost some of its items already; then the copy is the only whole one.
+    if (!S_ISDIR(status.st_mode))
+        discardTree(target);
+    return false;
+}
+
+bool FileManager::removeItem(const QString &path, Error *error) {
+    return removeTree(systemPath(path), error);
+}
+
+bool FileManager::replaceItem(const QString &path, const QString &with, Error *error) {
+    const QByteArray target = systemPath(path);
+    const QByteArray given = systemPath(with);
+    struct stat old, status;
+    if (!isThere(given, &status))
+        return failed(error, given, true);
+    if (!isThere(target, &old))
+        return moveItem(with, path, error);
+    if (old.st_dev == status.st_dev && old.st_ino == status.st_ino)
+        return true;
+    QByteArray source = given;
+    if (old.st_dev != status.st_dev) {
+        source = copyNear(given, target, true, {}, error);
+        if (source.isEmpty())
+            return false;
+    } else if (!syncTree(given)) {
+        return failed(error, given, true);
+    }
+    if ((old.st_mode & S_IFMT) == (status.st_mode & S_IFMT) && !S_ISLNK(status.st_mode))
+        ::chmod(source.constData(), old.st_mode & 07777);
+    setCreationDate(source, creationDateOf(target));
+
+    FileWrites &writes = FileWrites::current();
+    int result;
+    QList<QByteArray> unneeded;
+    if (!S_ISDIR(old.st_mode) && !S_ISDIR(status.st_mode)) {
+        result = writes.rename(source.constData(), target.constData());
+    } else {
+        result = writes.rename(source.constData(), target.constData(), RENAME_EXCHANGE);
+        if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
+            // This file system can't exchange: the old item steps aside, and back again if need be.
+            const QByteArray aside = parentOf(target) + hiddenName();
+            result = writes.rename(target.constData(), aside.constData());
+            if (result == 0) {
+                result = writes.rename(source.constData(), target.constData());
+                const int number = errno;
+                if (result == 0)
+                    unneeded.append(aside);
+                else
+                    ::rename(aside.constData(), target.constData());
+                errno = number;
+            }
+        } else if (result == 0) {
+            unneeded.append(source);
+        }
+    }
+    const int number = errno;
+    if (source != given && result == 0)
+        unneeded.append(given);
+    else if (source != given)
+        discardTree(source);
+    // Until the new item's name is on the disk, the others may be all that a power loss leaves.
+    if (!unneeded.isEmpty())
+        syncItem(parentOf(target));
+    for (const QByteArray &item : unneeded)
+        discardTree(item);
+    return result == 0 || failed(error, number, target);
+}
+
+bool FileManager::createSymbolicLink(const QString &path, const QString &destination, Error *error) {
+    const QByteArray link = systemPath(path);
+    return ::symlink(destination.toUtf8().constData(), link.constData()) == 0 || failed(error, link, true);
+}
+
+QString FileManager::destinationOfSymbolicLink(const QString &path, Error *error) const {
+    const QByteArray link = systemPath(path);
+    char destination[PATH_MAX];
+    const ssize_t length = ::readlink(link.constData(), destination, sizeof destination);
+    if (length < 0) {
+        failed(error, link, false);
+        return {};
+    }
+    return QString::fromUtf8(destination, length);
+}
+
+bool FileManager::contentsEqual(const QString &first, const QString &second) const {
+    return sameItems(systemPath(first), systemPath(second));
+}
+
+QString FileManager::createTemporaryFile(const QString &target, Error *error) {
+    const QByteArray path = temporaryPathFor(systemPath(target));
+    const int file = ::open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file < 0) {
+        failed(error, path, true);
+        return {};
+    }
+    ::close(file);
+    return textOf(path);
+}
+
+QString FileManager::createTemporaryFolder(const QString &target, Error *error) {
+    const QByteArray path = temporaryPathFor(systemPath(target));
+    if (::mkdir(path.constData(), 0777) != 0) {
+        failed(error, path, true);
+        return {};
+    }
+    return textOf(path);
+}
+
+QString fittingFileName(const QString &name) {
+    // What follows the dot of "Dr. " is none.
+    constexpr qsizetype longestExtension = 32;
+    const QString extension = Paths::pathExtension(name);
+    return extension.size() > longestExtension
+               ? fittingFileName(name, {}, {})
+               : fittingFileName(Paths::deletingPathExtension(name), {}, extension);
+}
+
+QString fittingFileName(const QString &givenBase, const QString &suffix, const QString &extension) {
+    const QString end = suffix + (extension.isEmpty() ? QString() : u'.' + extension);
+    const QString base = QString(givenBase).replace(u'/', u'_');
+    const qsizetype room = longestFileName - end.toUtf8().size();
+    if (base.toUtf8().size() <= room)
+        return base + end;
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, base);
+    qsizetype cut = 0;
+    for (qsizetype next = finder.toNextBoundary(); next > 0; next = finder.toNextBoundary()) {
+        if (base.left(next).toUtf8().size() > room)
+            break;
+        cut = next;
+    }
+    return base.left(cut) + end;
+}

@@ -1,0 +1,138 @@
+#include "Platform/Files/MappedFile.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileTree.h"
+#include "Platform/Files/FileWrites.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace {
+/// What is read of a foreign file into memory; anything longer goes through a copy on the disk.
+constexpr qint64 longestRead = 16 << 20;
+
+/// Reads exactly `size` bytes.
+bool readAt(int file, char *data, qint64 size, qint64 offset) {
+    while (size > 0) {
+        const ssize_t count = ::pread(file, data, static_cast<size_t>(size), offset);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count == 0)
+            errno = EIO;
+        if (count <= 0)
+            return false;
+        data += count;
+        size -= count;
+        offset += count;
+    }
+    return true;
+}
+
+/// A copy that no other program knows. -1, with errno set, on failure.
+int copyPrivately(int file, qint64 offset, qint64 length) {
+    const QByteArray folder = Containers::temporary().toUtf8();
+    int copy = ::open(folder.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (copy < 0) {
+        // Not every file system knows files without a name.
+        QByteArray name = folder + "/.copy-XXXXXX";
+        copy = ::mkostemp(name.data(), O_CLOEXEC);
+        if (copy >= 0)
+            ::unlink(name.constData());
+    }
+    if (copy < 0)
+        return -1;
+    QByteArray buffer(std::min<qint64>(length, 1 << 20), Qt::Uninitialized);
+    while (length > 0) {
+        const qint64 size = std::min<qint64>(length, buffer.size());
+        if (!readAt(file, buffer.data(), size, offset) || !writeAll(copy, buffer.constData(), size)) {
+            const int number = errno;
+            ::close(copy);
+            errno = number;
+            return -1;
+        }
+        offset += size;
+        length -= size;
+    }
+    return copy;
+}
+
+/// Null, with errno set, on failure.
+std::shared_ptr<const char> map(int file, qint64 offset, qint64 length) {
+    const qint64 skipped = offset % ::sysconf(_SC_PAGESIZE);
+    const size_t size = static_cast<size_t>(length + skipped);
+    void *memory = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, offset - skipped);
+    if (memory == MAP_FAILED)
+        return nullptr;
+    return {static_cast<const char *>(memory) + skipped,
+        [memory, size](const char *) { ::munmap(memory, size); }};
+}
+} // namespace
+
+MappedFile::MappedFile(const QByteArray &bytes)
+    : m_size(bytes.size())
+    , m_bytes(bytes) {
+    if (bytes.isNull())
+        return;
+    const auto owner = std::make_shared<const QByteArray>(bytes);
+    m_owner = owner;
+    m_data = owner->constData();
+}
+
+MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qint64 length) {
+    const QByteArray name = systemPath(path);
+    const int file = ::open(name.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    struct stat status;
+    if (file < 0 || ::fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
+        fail(error, Error::fromErrno(file < 0 ? errno : EISDIR, path));
+        if (file >= 0)
+            ::close(file);
+        return {};
+    }
+    if (length < 0)
+        length = status.st_size - offset;
+    if (offset < 0 || length < 0 || length > status.st_size || offset > status.st_size - length) {
+        ::close(file);
+        fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
+        return {};
+    }
+    const bool isOurs = liesIn(name, Containers::home().toUtf8());
+    MappedFile result;
+    if (length > 0 && (isOurs || length > longestRead)) {
+        const int source = isOurs ? file : copyPrivately(file, offset, length);
+        if (const auto bytes = source < 0 ? nullptr : map(source, isOurs ? offset : 0, length))
+            result = MappedFile(bytes, bytes.get(), length);
+        if (!isOurs && source >= 0)
+            ::close(source);
+    } else {
+        QByteArray bytes(length, Qt::Uninitialized);
+        if (readAt(file, bytes.data(), length, offset))
+            result = MappedFile(bytes);
+    }
+    if (result.isNull())
+        fail(error, Error::fromErrno(errno, path));
+    ::close(file);
+    return result;
+}
+
+MappedFile MappedFile::slice(qint64 offset, qint64 length) const {
+    if (isNull() || offset < 0 || length < 0 || length > m_size || offset > m_size - length)
+        return {};
+    return {m_owner, m_data + offset, length};
+}
+
+QByteArray MappedFile::view() const {
+    return isNull() ? QByteArray() : QByteArray::fromRawData(m_data, m_size);
+}
+
+QByteArray MappedFile::toByteArray() const {
+    return isNull() || !m_bytes.isNull() ? m_bytes : QByteArray(m_data, m_size);
+}
+
+bool MappedFile::operator==(const MappedFile &other) const {
+    return isNull() == other.isNull() && std::equal(begin(), end(), other.begin(), other.end());
+}

@@ -1,0 +1,93 @@
+#include "Platform/Settings/Bundle.h"
+
+#include "Platform/Formats/StringTable.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "Platform/Settings/ResourceFolder.h"
+
+#include <QDir>
+#include <QFile>
+#include <QLocale>
+
+namespace {
+const QString languageFolder = QStringLiteral(".lproj");
+
+// Some bundles name their languages by their English names.
+QString languageCode(const QString &localization) {
+    static const QHash<QString, QString> codes{{QStringLiteral("English"), QStringLiteral("en")},
+        {QStringLiteral("French"), QStringLiteral("fr")}, {QStringLiteral("German"), QStringLiteral("de")},
+        {QStringLiteral("Spanish"), QStringLiteral("es")}, {QStringLiteral("Italian"), QStringLiteral("it")},
+        {QStringLiteral("Portuguese"), QStringLiteral("pt")},
+        {QStringLiteral("Japanese"), QStringLiteral("ja")}};
+    return codes.value(localization, localization);
+}
+} // namespace
+
+const std::shared_ptr<Bundle> &Bundle::mainBundle() {
+    static const std::shared_ptr<Bundle> bundle(new Bundle(resourceFolder()));
+    return bundle;
+}
+
+std::shared_ptr<Bundle> Bundle::bundleWithPath(const QString &path) {
+    return QFileInfo(path).isDir() ? std::shared_ptr<Bundle>(new Bundle(path)) : nullptr;
+}
+
+Bundle::Bundle(const QString &path)
+    : m_path(path)
+    , m_localization(preferredLocalizations(localizations()).value(0)) {}
+
+QStringList Bundle::localizations() const {
+    QStringList names;
+    for (const QString &folder : QDir(m_path).entryList({u'*' + languageFolder}, QDir::Dirs, QDir::Name))
+        names += folder.chopped(languageFolder.size());
+    return names;
+}
+
+QStringList Bundle::preferredLocalizations(const QStringList &localizations) {
+    QStringList preferred;
+    const auto addMatches = [&](const QString &language) {
+        for (const QString &localization : localizations)
+            if (languageCode(localization) == language && !preferred.contains(localization))
+                preferred += localization;
+    };
+    for (const QString &language : QLocale().uiLanguages()) {
+        addMatches(language);
+        addMatches(language.section(u'-', 0, 0));
+    }
+    if (preferred.isEmpty())
+        addMatches(QStringLiteral("en"));
+    return preferred.isEmpty() ? localizations.first(std::min<qsizetype>(1, localizations.size()))
+                               : preferred;
+}
+
+const QHash<QString, QString> &Bundle::table(const QString &name) const {
+    std::lock_guard lock(m_mutex);
+    const auto known = m_tables.find(name);
+    if (known != m_tables.end())
+        return known->second;
+    QFile file(pathForResource(name, QStringLiteral("strings"), m_localization));
+    int errorLine = 0;
+    QHash<QString, QString> texts;
+    if (!file.fileName().isEmpty() && file.open(QFile::ReadOnly))
+        texts = readStringTable(file.readAll(), &errorLine);
+    if (errorLine)
+        systemLog("%@ can't be read beyond line %d.", file.fileName(), errorLine);
+    return m_tables.emplace(name, texts).first->second;
+}
+
+QString Bundle::localizedString(const QString &key, const QString &value, const QString &tableName) const {
+    const auto &texts = table(tableName.isEmpty() ? QStringLiteral("Localizable") : tableName);
+    const auto text = texts.constFind(key);
+    if (text != texts.constEnd())
+        return *text;
+    return value.isEmpty() ? key : value;
+}
+
+QString Bundle::pathForResource(const QString &name, const QString &type, const QString &localization) const {
+    const QString fileName = type.isEmpty() ? name : name + u'.' + type;
+    const QString language = localization.isEmpty() ? m_localization : localization;
+    for (const QString &path :
+        {m_path + u'/' + fileName, m_path + u'/' + language + languageFolder + u'/' + fileName})
+        if (QFileInfo(path).isFile())
+            return path;
+    return {};
+}

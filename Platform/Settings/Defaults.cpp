@@ -1,0 +1,252 @@
+#include "Platform/Settings/Defaults.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Values.h"
+
+#include <QFileInfo>
+
+#include <cmath>
+#include <mutex>
+
+const QString Defaults::didChange = QStringLiteral("NSUserDefaultsDidChangeNotification");
+
+namespace {
+
+constexpr double writeDelaySeconds = 0.5;
+
+QVariantMap managedValues() {
+    QString folders = qEnvironmentVariable("XDG_CONFIG_DIRS");
+    if (folders.isEmpty())
+        folders = QStringLiteral("/etc/xdg");
+    for (const QString &folder : folders.split(u':', Qt::SkipEmptyParts)) {
+        const QVariant values = PropertyList::readFile(folder + QStringLiteral("/Sonvera/Managed.plist"));
+        if (isMap(values))
+            return values.toMap();
+    }
+    return {};
+}
+
+void postChange() {
+    NotificationCenter::defaultCenter().post(Defaults::didChange);
+}
+
+/// Moves a damaged file to a free name.
+bool setAside(const QString &path) {
+    const QString name = path + QStringLiteral(".damaged");
+    Error error;
+    bool isMoved = FileManager::defaultManager().moveItem(path, name, &error);
+    for (int number = 2; !isMoved && error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists); ++number) {
+        error = {};
+        isMoved = FileManager::defaultManager().moveItem(path, name + QString::number(number), &error);
+    }
+    return isMoved;
+}
+
+} // namespace
+
+struct Defaults::Private : std::enable_shared_from_this<Private> {
+    explicit Private(const QString &path)
+        : path(path) {
+        Error error;
+        const QVariant contents = PropertyList::readFile(path, &error);
+        if (isMap(contents))
+            stored = contents.toMap();
+        else if (error.is(CocoaErrorDomain, CocoaError::PropertyListReadCorrupt) || !error)
+            isReadable = setAside(path);
+        else
+            isReadable = error.isNoSuchFile();
+    }
+
+    /// With the mutex held.
+    void scheduleWrite() {
+        ++change;
+        if (std::exchange(isWriteScheduled, true))
+            return;
+        const std::weak_ptr<Private> weak = weak_from_this();
+        Timer timer = MainLoop::shared().after(writeDelaySeconds, [weak] {
+            DispatchQueue::global()->async([weak] {
+                if (const auto self = weak.lock())
+                    self->write();
+            });
+        });
+        timer.release();
+    }
+
+    bool write() {
+        const std::lock_guard writing(writeMutex);
+        std::unique_lock lock(mutex);
+        isWriteScheduled = false;
+        const quint64 current = change;
+        const QVariantMap values = stored;
+        lock.unlock();
+        if (current == writtenChange)
+            return true;
+        // Settings that couldn't be read are not replaced by the few that were set since.
+        if (!isReadable || !FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) ||
+            !PropertyList::writeFile(values, path, PropertyList::Format::Binary))
+            return false;
+        writtenChange = current;
+        return true;
+    }
+
+    void readManagedValues() {
+        const QVariantMap values = managedValues();
+        {
+            const std::lock_guard lock(mutex);
+            if (valuesEqual(managed, values))
+                return;
+            managed = values;
+        }
+        postChange();
+    }
+
+    QVariant value(const QString &key) const {
+        const std::lock_guard lock(mutex);
+        for (const QVariantMap *values : {&stored, &managed, &registered}) {
+            if (const auto found = values->constFind(key); found != values->cend())
+                return *found;
+        }
+        return {};
+    }
+
+    const QString path;
+    bool isReadable = true;
+    std::mutex writeMutex;
+    quint64 writtenChange = 0;
+
+    mutable std::mutex mutex;
+    quint64 change = 0;
+    bool isWriteScheduled = false;
+    QVariantMap stored;
+    QVariantMap managed;
+    QVariantMap registered;
+    Observation activation;
+};
+
+Defaults &Defaults::standard() {
+    static Defaults defaults(Containers::library() + QStringLiteral("/Preferences/") +
+                             Identity::bundleIdentifier + QStringLiteral(".plist"));
+    return defaults;
+}
+
+Defaults::Defaults(const QString &path)
+    : d(std::make_shared<Private>(path)) {
+    d->managed = managedValues();
+    d->activation = NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::didBecomeActive, [weak = std::weak_ptr(d)](const Notification &) {
+            if (const auto self = weak.lock())
+                self->readManagedValues();
+        });
+}
+
+Defaults::~Defaults() {
+    synchronize();
+}
+
+QVariant Defaults::value(const QString &key) const {
+    return d->value(key);
+}
+
+void Defaults::set(const QString &key, const QVariant &value) {
+    if (!value.isValid())
+        return remove(key);
+    const QByteArray form = PropertyList::write(value, PropertyList::Format::Binary);
+    if (form.isEmpty())
+        throw Exception(
+            InvalidArgumentException, QStringLiteral("The setting \"%1\" can't hold a value of type %2.")
+                                          .arg(key, QString::fromLatin1(value.typeName())));
+    {
+        const std::lock_guard lock(d->mutex);
+        const auto old = d->stored.constFind(key);
+        // Compared as stored, since 1, 1.0 and true are different settings.
+        if (old != d->stored.cend() && PropertyList::write(*old, PropertyList::Format::Binary) == form)
+            return;
+        d->stored.insert(key, value);
+        d->scheduleWrite();
+    }
+    postChange();
+}
+
+void Defaults::remove(const QString &key) {
+    {
+        const std::lock_guard lock(d->mutex);
+        if (!d->stored.remove(key))
+            return;
+        d->scheduleWrite();
+    }
+    postChange();
+}
+
+bool Defaults::contains(const QString &key) const {
+    return value(key).isValid();
+}
+
+QVariantMap Defaults::dictionary() const {
+    const std::lock_guard lock(d->mutex);
+    QVariantMap all = d->registered;
+    all.insert(d->managed);
+    all.insert(d->stored);
+    return all;
+}
+
+void Defaults::registerDefaults(const QVariantMap &values) {
+    const std::lock_guard lock(d->mutex);
+    d->registered.insert(values);
+}
+
+QString Defaults::string(const QString &key) const {
+    const QVariant found = value(key);
+    if (isBoolean(found))
+        return found.toBool() ? QStringLiteral("1") : QStringLiteral("0");
+    return isText(found) || isNumber(found) ? found.toString() : QString();
+}
+
+qint64 Defaults::integer(const QString &key) const {
+    const QVariant found = value(key);
+    if (isBoolean(found) || isInteger(found))
+        return found.toLongLong();
+    bool isWhole = false;
+    const qint64 number = string(key).trimmed().toLongLong(&isWhole);
+    if (isWhole)
+        return number;
+    const double rounded = std::trunc(real(key));
+    return std::abs(rounded) < 9.2e18 ? qint64(rounded) : 0;
+}
+
+double Defaults::real(const QString &key) const {
+    const QVariant found = value(key);
+    return isNumber(found) ? found.toDouble() : string(key).trimmed().toDouble();
+}
+
+bool Defaults::boolean(const QString &key) const {
+    const QString text = string(key).trimmed();
+    return text.compare(u"yes", Qt::CaseInsensitive) == 0 ||
+           text.compare(u"true", Qt::CaseInsensitive) == 0 || real(key) != 0;
+}
+
+QByteArray Defaults::data(const QString &key) const {
+    const QVariant found = value(key);
+    return isData(found) ? found.toByteArray() : QByteArray();
+}
+
+QVariantList Defaults::array(const QString &key) const {
+    const QVariant found = value(key);
+    return isList(found) ? found.toList() : QVariantList();
+}
+
+QVariantMap Defaults::map(const QString &key) const {
+    const QVariant found = value(key);
+    return isMap(found) ? found.toMap() : QVariantMap();
+}
+
+bool Defaults::synchronize() {
+    return d->write();
+}

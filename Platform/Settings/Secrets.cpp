@@ -1,0 +1,54 @@
+#include "Platform/Settings/Secrets.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Settings/FileSecrets.h"
+#include "Platform/Settings/ServiceSecrets.h"
+
+namespace {
+
+/// Stands in while no store can be chosen.
+class UnreachableSecrets : public Secrets {
+public:
+    Result add(const Attributes &, const QByteArray &, const QString &) override {
+        return Result::Unreachable;
+    }
+    Result find(const Attributes &, QList<Item> *) override { return Result::Unreachable; }
+    Result update(const Attributes &, const QByteArray &, const Attributes &) override {
+        return Result::Unreachable;
+    }
+    Result remove(const Attributes &) override { return Result::Unreachable; }
+};
+
+} // namespace
+
+Secrets &Secrets::shared() {
+    // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
+    static const QString folder = Containers::library() + QStringLiteral("/Secrets");
+    static const QString serviceMark = Containers::library() + QStringLiteral("/SecretService");
+    static ServiceSecrets service;
+    static FileSecrets file(folder);
+    static UnreachableSecrets unreachable;
+    static std::mutex mutex;
+
+    const std::lock_guard lock(mutex);
+    FileManager &files = FileManager::defaultManager();
+    if (files.fileExists(folder))
+        return file;
+    if (files.fileExists(serviceMark))
+        return service;
+    // A choice that can't be made or recorded now is tried again next time; secrets never go to two stores.
+    switch (ServiceSecrets::availability()) {
+    case ServiceSecrets::Availability::Present:
+        if (files.writeFile("chosen\n", serviceMark))
+            return service;
+        break;
+    case ServiceSecrets::Availability::Absent:
+        if (files.createFolder(folder, true, {{FileAttribute::permissions, 0700}}))
+            return file;
+        break;
+    case ServiceSecrets::Availability::Failing:
+        break;
+    }
+    return unreachable;
+}

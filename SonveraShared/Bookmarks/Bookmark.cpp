@@ -1,0 +1,176 @@
+#include "SonveraShared/Bookmarks/Bookmark.h"
+
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/Format.h"
+#include "SonveraShared/Bookmarks/BookmarkEnvironment.h"
+
+#include <QBuffer>
+#include <QRandomGenerator>
+#include <QUuid>
+
+namespace {
+constexpr qint32 millisecondsPerSecond = 1000;
+constexpr int jpegQuality = 90;
+
+thread_local bool equalIgnoresUID = false;
+} // namespace
+
+BookmarkEnvironment &BookmarkEnvironment::shared() {
+    static BookmarkEnvironment environment;
+    return environment;
+}
+
+QString Bookmark::generateUID() {
+    return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+}
+
+Bookmark::Pointer Bookmark::bookmarkWithTime(
+    const MediaTime &time, const QString &text, const QByteArray &imageData, const QString &uid) {
+    auto bookmark = make<Bookmark>();
+    bookmark->m_uid = uid.isNull() ? generateUID() : uid;
+    bookmark->m_time = time;
+    bookmark->m_text = text;
+    bookmark->m_imageData = imageData;
+    return bookmark;
+}
+
+Bookmark::Pointer Bookmark::bookmarkWithPosition(
+    double position, const QString &text, const QByteArray &imageData, const QString &uid) {
+    return bookmarkWithTime(MediaTime::fromSeconds(position, millisecondsPerSecond), text, imageData, uid);
+}
+
+QByteArray Bookmark::imageData() const {
+    if (!m_imageData.isNull() || m_imageFileName.isEmpty())
+        return m_imageData;
+    return FileManager::defaultManager().contentsOfFile(absoluteImageFilePath());
+}
+
+void Bookmark::setImageFileName(const QString &name) {
+    // It may come from somebody else's file, and the picture is deleted with the bookmark.
+    const QString last = name.sliced(name.lastIndexOf(u'/') + 1);
+    const bool isName = !last.isEmpty() && last != u"." && last != u".." && !last.contains(QChar::Null);
+    m_imageFileName = isName ? last : QString();
+}
+
+QImage Bookmark::imageWithText() const {
+    QImage picture = image();
+    const auto &draw = BookmarkEnvironment::shared().pictureWithLabel;
+    if (picture.isNull() || !draw)
+        return picture;
+    QString time = KTNSNumberFormatter::stringFromTimeInterval(position());
+    return draw(picture, m_text.isEmpty() ? time : time + QStringLiteral(": ") + m_text);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingUID(const QString &uid) const {
+    return bookmarkWithTime(m_time, m_text, imageData(), uid);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingTime(const MediaTime &time) const {
+    return bookmarkWithTime(time, m_text, imageData(), m_uid);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingPosition(double position) const {
+    return bookmarkWithPosition(position, m_text, imageData(), m_uid);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingText(const QString &text) const {
+    return bookmarkWithTime(m_time, text, imageData(), m_uid);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingImageData(const QByteArray &data) const {
+    return bookmarkWithTime(m_time, m_text, data, m_uid);
+}
+
+Bookmark::Pointer Bookmark::bookmarkByChangingImage(const QImage &image) const {
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QBuffer::WriteOnly);
+    if (image.isNull() || !image.save(&buffer, "JPEG", jpegQuality))
+        bytes = QByteArray();
+    return bookmarkByChangingImageData(bytes);
+}
+
+QString Bookmark::absoluteImagesFilePath() {
+    const auto &folder = BookmarkEnvironment::shared().recordingsFolder;
+    return (folder ? folder() : Containers::documents()) + u'/' + relativeImageFilePath();
+}
+
+QString Bookmark::absoluteImageFilePathFromFileName(const QString &name) {
+    return name.isEmpty() ? QString() : absoluteImagesFilePath() + u'/' + name;
+}
+
+bool Bookmark::createAbsoluteImagesFilePathIfNeeded(Error *error) {
+    return FileManager::defaultManager().createFolder(absoluteImagesFilePath(), true, {}, error);
+}
+
+QString Bookmark::randomImageFileName() {
+    QString date = QDateTime::currentDateTime().toString(u"yyyyMMddHHmmss");
+    QString name;
+    do {
+        name = format("%@%d.%@", date, QRandomGenerator::global()->bounded(INT_MAX), "jpg");
+    } while (FileManager::defaultManager().fileExists(absoluteImageFilePathFromFileName(name)));
+    return name;
+}
+
+bool Bookmark::writeImageDataToFile(Error *error) {
+    if (!isImageAvailable() || !m_imageFileName.isNull())
+        return true;
+    if (!createAbsoluteImagesFilePathIfNeeded(error))
+        return false;
+    auto &files = FileManager::defaultManager();
+    for (;;) {
+        QString name = randomImageFileName();
+        QString path = absoluteImageFilePathFromFileName(name);
+        QString temporary = files.createTemporaryFile(path, error);
+        Error problem;
+        // A move never takes a name that another bookmark got in the meantime.
+        if (!temporary.isNull() && files.writeFile(m_imageData, temporary, &problem) &&
+            files.moveItem(temporary, path, &problem)) {
+            m_imageFileName = name;
+            return true;
+        }
+        files.removeItem(temporary);
+        if (!problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists))
+            return problem ? fail(error, problem) : false;
+    }
+}
+
+int Bookmark::compare(const QVariant &other) const {
+    auto bookmark = objectOf<Bookmark>(other);
+    auto order = m_time <=> (bookmark ? bookmark->m_time : MediaTime::zero());
+    return order < 0 ? -1 : order > 0 ? 1 : 0;
+}
+
+double Bookmark::distanceTo(const QVariant &other) const {
+    auto bookmark = objectOf<Bookmark>(other);
+    return position() - (bookmark ? bookmark->position() : other.toDouble());
+}
+
+bool Bookmark::isEqualToBookmark(const Bookmark &other) const {
+    return isEqualToBookmark(other, equalIgnoresUID);
+}
+
+bool Bookmark::isEqualToBookmark(const Bookmark &other, bool ignoreUID) const {
+    return m_time == other.m_time && (ignoreUID || m_uid == other.m_uid) && m_text == other.m_text &&
+           m_imageFileName == other.m_imageFileName && m_imageData == other.m_imageData;
+}
+
+void Bookmark::withEqualIgnoresUID(const std::function<void()> &function) {
+    struct Reset {
+        ~Reset() { equalIgnoresUID = false; }
+    } reset;
+    equalIgnoresUID = true;
+    function();
+}
+
+QString Bookmark::description() const {
+    QString picture;
+    if (isImageAvailable()) {
+        QSize size = image().size();
+        picture = format("<image %.0fx%.0f>", double(size.width()), double(size.height()));
+    }
+    return format("<%@: %p; %.2f \"%@\"%@>", archivedClassName(), quintptr(this), position(),
+        m_text.isNull() ? QString("") : m_text, picture);
+}

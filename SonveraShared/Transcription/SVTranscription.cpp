@@ -1,0 +1,130 @@
+#include "SonveraShared/Transcription/SVTranscription.h"
+
+#include <algorithm>
+#include <cmath>
+
+double SVTranscription::duration() const {
+    return segments().isEmpty() ? 0 : segments().last().timestamp + segments().last().duration;
+}
+
+SegmentedText SVTranscription::attributedStringForTranscription(const SVTranscription &transcription) {
+    return joinSegments(transcription.segments(), u' ');
+}
+
+SVTranscription SVTranscription::transcriptionForAttributedString(
+    const SegmentedText &text, const SVTranscription &initial) {
+    QList<SVTranscriptionSegment> segments = initial.segments();
+    if (segments.isEmpty()) {
+        if (text.text.isEmpty())
+            return initial;
+        return SVTranscription({{0, 0, text.text}});
+    }
+    QList<QString> texts(segments.size());
+    qsizetype position = 0;
+    qsizetype current = text.runs.isEmpty() ? 0 : text.runs.first().segment;
+    auto take = [&](qsizetype end) {
+        if (current >= 0 && current < texts.size())
+            texts[current] += QStringView(text.text).sliced(position, end - position);
+        position = end;
+    };
+    for (const SegmentedText::Run &run : text.runs) {
+        take(std::clamp(run.start, position, text.text.size()));
+        current = run.segment;
+        take(std::clamp(run.start + run.length, position, text.text.size()));
+    }
+    take(text.text.size());
+
+    QList<SVTranscriptionSegment> edited;
+    for (qsizetype i = 0; i < segments.size(); ++i) {
+        SVTranscriptionSegment segment = segments[i];
+        // The blank between two segments stands in the text only.
+        bool hasSeparator = texts[i].startsWith(u' ') && !segment.substring.startsWith(u' ');
+        QString words = hasSeparator ? texts[i].sliced(1) : texts[i];
+        if (words.isEmpty() && !segment.substring.isEmpty())
+            continue;
+        if (!words.isEmpty())
+            segment.substring = words;
+        edited.append(segment);
+    }
+    return SVTranscription(edited);
+}
+
+SVTranscription SVTranscription::subtranscriptionToTimestamp(double timestamp) const {
+    QList<SVTranscriptionSegment> kept;
+    for (const SVTranscriptionSegment &segment : segments()) {
+        if (segment.timestamp < timestamp)
+            kept.append(segment);
+    }
+    double end = kept.isEmpty() ? 0 : kept.last().timestamp + kept.last().duration;
+    if (end > timestamp)
+        kept.last().duration = timestamp - kept.last().timestamp;
+    else if (end < timestamp)
+        kept.append({timestamp, 0, {}});
+    return SVTranscription(kept);
+}
+
+SVTranscription SVTranscription::subtranscriptionFromTimestamp(double timestamp) const {
+    QList<SVTranscriptionSegment> kept;
+    for (SVTranscriptionSegment segment : segments()) {
+        if (segment.timestamp < timestamp)
+            continue;
+        segment.timestamp -= timestamp;
+        kept.append(segment);
+    }
+    return SVTranscription(kept);
+}
+
+SVTranscription SVTranscription::transcriptionAddingToTimestamp(double seconds) const {
+    if (seconds == 0 || isNull())
+        return *this;
+    auto moved = segments();
+    for (SVTranscriptionSegment &segment : moved)
+        segment.timestamp += seconds;
+    return SVTranscription(moved);
+}
+
+SVTranscription SVTranscription::transcriptionByAppendingTranscription(const SVTranscription &other) const {
+    auto joined = segments();
+    if (!other.isEmpty() && !joined.isEmpty() && joined.last().substring.isEmpty())
+        joined.removeLast();
+    return SVTranscription(joined + other.transcriptionAddingToTimestamp(duration()).segments());
+}
+
+SVTranscription SVTranscription::transcriptionByInsertingTranscription(
+    const SVTranscription &other, double timestamp) const {
+    return subtranscriptionToTimestamp(timestamp)
+        .transcriptionByAppendingTranscription(other)
+        .transcriptionByAppendingTranscription(subtranscriptionFromTimestamp(timestamp));
+}
+
+SVTranscription SVTranscription::transcriptionByMergingTranscription(const SVTranscription &other) const {
+    auto merged = segments() + other.segments();
+    std::stable_sort(merged.begin(), merged.end(),
+        [](const SVTranscriptionSegment &left, const SVTranscriptionSegment &right) {
+            return left.timestamp < right.timestamp;
+        });
+    return SVTranscription(merged);
+}
+
+SVTranscription SVTranscription::transcriptionByChangingRate(double rate) const {
+    if (rate == 0 || rate == 1 || isNull())
+        return *this;
+    auto changed = segments();
+    for (SVTranscriptionSegment &segment : changed) {
+        segment.timestamp /= rate;
+        segment.duration /= rate;
+    }
+    return SVTranscription(changed);
+}
+
+SVTranscription SVTranscription::transcriptionWithMP4Subtitle(const MP4Subtitle &subtitle) {
+    SVTranscription transcription;
+    transcription.m_subtitle = subtitle;
+    return transcription;
+}
+
+qint64 wholeMilliseconds(double seconds) {
+    constexpr double longest = 1e12;
+    return static_cast<qint64>(
+        std::trunc(std::clamp(seconds, -longest, longest) * 1000 + std::copysign(1e-4, seconds)));
+}

@@ -1,0 +1,24 @@
+#include "InHouseLibrary/Foundation/Files/KTNSFileBSDLock.h"
+
+#include <QTemporaryFile>
+
+namespace {
+TEST(KTNSFileBSDLockTest, ExcludesOthers) {
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    const Url url = Url::fromFilePath(file.fileName(), false);
+    KTNSFileBSDLock exclusive(url), shared(url, KTNSFileBSDLock::Shared), other(url, KTNSFileBSDLock::Shared);
+    EXPECT_TRUE(exclusive.tryLock());
+    EXPECT_FALSE(shared.tryLock());
+    EXPECT_FALSE(shared.isLocked());
+    exclusive.unlock();
+    EXPECT_TRUE(shared.tryLock());
+    EXPECT_TRUE(other.coordinateFileAccess([&] { EXPECT_FALSE(exclusive.tryLock()); }));
+    EXPECT_FALSE(other.isLocked());
+
+    Error error;
+    KTNSFileBSDLock missing(url.appendingPathExtension("none"));
+    EXPECT_FALSE(missing.coordinateFileAccess([] { ADD_FAILURE(); }, &error));
+    EXPECT_TRUE(error.isNoSuchFile());
+}
+} // namespace

@@ -1,0 +1,166 @@
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/SystemLog.h"
+
+#include <QTemporaryDir>
+
+#include <csignal>
+
+#include <sqlite3.h>
+#include <sys/resource.h>
+
+namespace {
+
+const QString name = QStringLiteral("Bookmarks");
+
+class KTNSPropertiesManagerTest : public testing::Test {
+protected:
+    KTNSPropertiesManagerTest() {
+        setSystemLogHandler([this](const QString &line) { log.append(line); });
+    }
+    ~KTNSPropertiesManagerTest() override {
+        KTNSPropertiesManager::freePropertiesManagers();
+        setSystemLogHandler({});
+    }
+
+    KTNSPropertiesManager::Pointer open(bool recreate = false) {
+        return make<KTNSPropertiesManager>(path, recreate);
+    }
+
+    void execute(const char *sql) {
+        sqlite3 *database = nullptr;
+        sqlite3_open(path.toUtf8().constData(), &database);
+        EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK);
+        sqlite3_close(database);
+    }
+
+    /// A database of many pages, and some of them overwritten.
+    void makeDamaged(const QList<qint64> &pages) {
+        QFile::remove(path);
+        open();
+        sqlite3 *database = nullptr;
+        sqlite3_open(path.toUtf8().constData(), &database);
+        sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);
+        sqlite3_stmt *insert = nullptr;
+        sqlite3_prepare_v2(database, "INSERT INTO properties (name,fileName,data) VALUES('Bookmarks',?,?)",
+            -1, &insert, nullptr);
+        for (int i = 0; i < 400; ++i) {
+            const QByteArray file = QByteArray::number(i);
+            const QByteArray data = KTNSPropertiesManager::dataArchivingProperty(QString(i % 100 * 10, u'x'));
+            sqlite3_bind_text(insert, 1, file.constData(), -1, SQLITE_TRANSIENT);
+            sqlite3_bind_blob(insert, 2, data.constData(), int(data.size()), SQLITE_TRANSIENT);
+            sqlite3_step(insert);
+            sqlite3_reset(insert);
+        }
+        sqlite3_finalize(insert);
+        sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr);
+        sqlite3_close(database);
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        ASSERT_GT(file.size(), 40 * 4096);
+        for (const qint64 page : pages) {
+            file.seek((page - 1) * 4096);
+            file.write(QByteArray(4096, '\xa5'));
+        }
+    }
+
+    QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("store.archive"));
+    QStringList log;
+};
+
+TEST_F(KTNSPropertiesManagerTest, OneManagerForEachDatabase) {
+    const QString relative = QStringLiteral("Bookmarks.archive");
+    const QString absolute = Containers::library() + QStringLiteral("/Sonvera/Bookmarks.archive");
+    EXPECT_EQ(KTNSPropertiesManager::pathInLibraryIfRelativePath(relative), absolute);
+    EXPECT_EQ(KTNSPropertiesManager::pathInLibraryIfRelativePath(path), path);
+    const auto manager = KTNSPropertiesManager::propertiesManagerWithFile(relative);
+    EXPECT_EQ(manager, KTNSPropertiesManager::propertiesManagerWithFile(absolute));
+    EXPECT_TRUE(QFile::exists(absolute));
+}
+
+TEST_F(KTNSPropertiesManagerTest, KeepsOneValueForEachPair) {
+    const QString odd = QStringLiteral("a' OR 1=1 --.m4a");
+    auto manager = open();
+    EXPECT_TRUE(manager->setProperty(1, name, odd));
+    EXPECT_TRUE(manager->setProperty(QVariantList{2, QStringLiteral("x")}, name, odd));
+    EXPECT_TRUE(manager->setProperty(3, QStringLiteral("Other"), odd));
+    EXPECT_TRUE(manager->setProperty(4, name, QStringLiteral("b")));
+    // A value without an archived form leaves the old one.
+    EXPECT_FALSE(manager->setProperty(variantOf(make<Object>()), name, QStringLiteral("b")));
+    manager = open();
+    EXPECT_EQ(manager->propertyWithName(name, odd).toList().size(), 2);
+    EXPECT_EQ(manager->propertiesForFile(odd).keys(), QStringList({name, QStringLiteral("Other")}));
+    EXPECT_EQ(manager->propertiesWithName(name).value(QStringLiteral("b")), 4);
+    EXPECT_FALSE(manager->propertyWithName(name, QStringLiteral("c")).isValid());
+    EXPECT_TRUE(manager->deletePropertyWithName(name, QStringLiteral("c")));
+    EXPECT_TRUE(manager->deletePropertiesForFile(odd));
+    EXPECT_EQ(manager->propertiesWithName(name).size(), 1);
+    EXPECT_TRUE(manager->deleteAllProperties());
+    EXPECT_TRUE(manager->propertiesWithName(name).isEmpty());
+}
+
+TEST_F(KTNSPropertiesManagerTest, MakesAMissingTable) {
+    open()->setProperty(1, name, name);
+    execute("DROP TABLE properties");
+    const auto manager = open();
+    EXPECT_TRUE(manager->setProperty(2, name, name));
+    EXPECT_EQ(manager->propertyWithName(name, name), 2);
+}
+
+TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
+    for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}}) {
+        makeDamaged(pages);
+        const auto manager = open();
+        EXPECT_TRUE(manager->setProperty(QStringLiteral("new"), name, QStringLiteral("new")))
+            << pages.first();
+        const QVariantMap values = manager->propertiesWithName(name);
+        EXPECT_GT(values.size(), 350) << pages.first();
+        EXPECT_EQ(values.value(QStringLiteral("new")), QStringLiteral("new"));
+        EXPECT_FALSE(QFile::exists(path + QStringLiteral("~backup")));
+        execute("PRAGMA integrity_check");
+    }
+}
+
+TEST_F(KTNSPropertiesManagerTest, ARepairThatCannotWriteLosesNothing) {
+    makeDamaged({20});
+    const auto manager = open(true);
+    // Stands for a full disk.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{16 * 4096, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_TRUE(manager->propertiesWithName(name).isEmpty());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_GT(manager->propertiesWithName(name).size(), 350);
+}
+
+TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsKeptUnlessItMayBeRecreated) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(QByteArray("no database").repeated(1000));
+    file.close();
+    auto manager = open();
+    EXPECT_EQ(log.size(), 1);
+    EXPECT_FALSE(manager->setProperty(1, name, name));
+    EXPECT_FALSE(manager->propertyWithName(name, name).isValid());
+    EXPECT_EQ(log.size(), 1);
+    EXPECT_EQ(QFile(path).size(), 11000);
+    manager = open(true);
+    EXPECT_TRUE(manager->setProperty(1, name, name));
+    EXPECT_EQ(manager->propertyWithName(name, name), 1);
+}
+
+TEST_F(KTNSPropertiesManagerTest, ReportsWhatItCannotWrite) {
+    const auto manager = open();
+    manager->setProperty(1, name, name);
+    execute("CREATE TRIGGER full BEFORE UPDATE ON properties BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    EXPECT_FALSE(manager->setProperty(2, name, name));
+    ASSERT_EQ(log.size(), 1);
+    EXPECT_TRUE(log.first().contains(QStringLiteral("disk full"))) << log.first().toStdString();
+    EXPECT_EQ(manager->propertyWithName(name, name), 1);
+}
+
+} // namespace

@@ -1,0 +1,93 @@
+#include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
+
+#include "Tests/Support/Mutations.h"
+
+#include <QTemporaryDir>
+
+namespace {
+
+KTNSXMLTreeNode::Pointer parse(const QByteArray &text, Error *error = nullptr) {
+    return make<KTNSXMLTreeMaker>()->parseXMLData(text, error);
+}
+
+TEST(KTNSXMLTree, KeepsTextAndElementsInOrder) {
+    Error error;
+    const auto root = parse("<r>a<c/>b<![CDATA[<&]]></r>", &error);
+    ASSERT_TRUE(root);
+    EXPECT_FALSE(error);
+    ASSERT_EQ(root->childArray().size(), 2);
+    EXPECT_TRUE(root->firstChild()->name().isNull());
+    EXPECT_EQ(root->firstChild()->nextSibling()->name(), QStringLiteral("c"));
+    EXPECT_FALSE(root->firstChild()->nextSibling()->nextSibling());
+    EXPECT_EQ(root->content(), QStringLiteral("b<&"));
+    EXPECT_EQ(root->completeContent(), QStringLiteral("b<&a"));
+}
+
+TEST(KTNSXMLTree, FindsElementsAndAttributes) {
+    const auto root =
+        parse("<D:multi xmlns:D='DAV:' xmlns:xlink='x'>\n <D:response>\n  <D:Href xlink:href='u' n='&lt;'>"
+              "/a</D:Href>\n </D:response>\n</D:multi>");
+    EXPECT_EQ(root->name(), QStringLiteral("multi"));
+    ASSERT_EQ(root->childArray().size(), 1);
+    EXPECT_FALSE(root->firstChildNamed(QStringLiteral("href")));
+    const auto link = root->firstDescendentNamed(QStringLiteral("href"));
+    ASSERT_TRUE(link);
+    EXPECT_EQ(link->content(), QStringLiteral("/a"));
+    EXPECT_EQ(link->valueForAttribute(QStringLiteral("href")), QStringLiteral("u"));
+    EXPECT_EQ(link->valueForAttribute(QStringLiteral("href"), QStringLiteral("xlink")), QStringLiteral("u"));
+    EXPECT_TRUE(link->valueForAttribute(QStringLiteral("href"), QStringLiteral("D")).isNull());
+    EXPECT_EQ(link->valueForAttribute(QStringLiteral("n")), QStringLiteral("<"));
+}
+
+TEST(KTNSXMLTree, WritesWhatItReads) {
+    for (const char *text : {"<p>a &lt;b&gt; &amp; c<br/>d</p>",
+             "<p><div></div><meta a=\"&quot;&#10;&lt;\"/></p>", "<en-note>x\u00a0<i>\u00e9</i></en-note>"})
+        EXPECT_EQ(parse(text)->XMLString(), QString::fromUtf8(text));
+    const auto note = parse("<?xml version='1.0' encoding='ISO-8859-1'?>"
+                            "<!DOCTYPE en-note SYSTEM 'http://nowhere.invalid/enml2.dtd'>"
+                            "<en-note>a&nbsp;&euro;\xe9</en-note>");
+    EXPECT_EQ(note->content(), QStringLiteral("a\u00a0\u20ac\u00e9"));
+}
+
+TEST(KTNSXMLTree, AParentCanBeInserted) {
+    const auto root = parse("<r><a/><b/></r>");
+    const auto between = KTNSXMLTreeNode::node();
+    between->setName(QStringLiteral("new"));
+    root->firstChild()->insertParentNode(between);
+    EXPECT_EQ(root->XMLString(), QStringLiteral("<r><b></b><new><a></a></new></r>"));
+    EXPECT_EQ(between->parent(), root);
+}
+
+TEST(KTNSXMLTree, GivesWhatCameBeforeAnError) {
+    QTemporaryDir folder;
+    const QString secret = folder.filePath(QStringLiteral("secret"));
+    QFile file(secret);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("hidden");
+    file.close();
+    const struct {
+        QByteArray text;
+        bool hasRoot;
+    } cases[] = {{"", false}, {"plain", false}, {"<r><a>x</a><b", true}, {"<r><a></r>", true},
+        {QByteArray("<a>").repeated(100000), true},
+        {"<!DOCTYPE r [<!ENTITY e SYSTEM 'file://" + secret.toUtf8() + "'>]><r><a/>&e;</r>", true}};
+    for (const auto &test : cases) {
+        Error error;
+        const auto root = parse(test.text, &error);
+        EXPECT_TRUE(error) << test.text.left(50).toStdString();
+        EXPECT_EQ(bool(root), test.hasRoot) << test.text.left(50).toStdString();
+        EXPECT_FALSE(root && root->XMLString().contains(QStringLiteral("hidden")));
+    }
+}
+
+TEST(KTNSXMLTree, SurvivesMutatedText) {
+    const QByteArray text =
+        "<?xml version='1.0'?><!DOCTYPE r [<!ENTITY e 'x'>]><a:r xmlns:a='b'>t<c d='&amp;e'>&e;"
+        "<![CDATA[<>]]></c><!-- - --> &#x20ac;<br/></a:r>";
+    forEachMutation(text, 20000, [](const QByteArray &damaged) {
+        if (const auto root = parse(damaged))
+            parse(root->XMLString().toUtf8());
+    });
+}
+
+} // namespace

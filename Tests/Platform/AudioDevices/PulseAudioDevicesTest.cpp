@@ -1,0 +1,268 @@
+// Labels: threads
+#include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Platform/AudioDevices/AudioPlayer.h"
+#include "Platform/AudioDevices/CaptureEngine.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Tests/Support/PulseServer.h"
+#include "Tests/Support/Sounds.h"
+
+#include <cerrno>
+#include <cmath>
+#include <numbers>
+
+namespace {
+constexpr AudioFormat Format{44100, 1};
+
+class Tone final : public AudioSource {
+public:
+    AudioFormat format() const override { return Format; }
+    qint64 length() const override { return 60 * Format.sampleRate; }
+    qint64 position() const override { return m_position; }
+    void seek(qint64 frame) override { m_position = frame; }
+    qint64 read(float *samples, qint64 frames, Error *) override {
+        for (qint64 frame = 0; frame < frames; ++frame, ++m_position)
+            samples[frame] = float(0.5 * std::sin(2 * std::numbers::pi * 1000 * double(m_position) / 44100));
+        return frames;
+    }
+
+private:
+    qint64 m_position = 0;
+};
+
+class PulseAudioDevicesTest : public testing::Test {
+protected:
+    void connect() {
+        session = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
+        ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
+        ASSERT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
+        ASSERT_TRUE(session->setActive(true));
+        player = make<AudioPlayer>(session);
+        engine = make<CaptureEngine>(session);
+        player->replaceItem(std::make_unique<Tone>());
+    }
+    QString output() const {
+        const QList<AudioPort> ports = session->currentRoute().outputs;
+        return ports.isEmpty() ? QString() : ports.first().uid;
+    }
+    QString input() const {
+        const QList<AudioPort> ports = session->currentRoute().inputs;
+        return ports.isEmpty() ? QString() : ports.first().uid;
+    }
+    QStringList inputs() const {
+        QStringList uids;
+        for (const AudioPort &port : session->availableInputs())
+            uids << port.uid;
+        uids.sort();
+        return uids;
+    }
+    static bool waitUntil(const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(condition, 20);
+    }
+
+    /// The median of many short stretches: a busy machine may let the server stumble now and then.
+    static double usualStrength(const AudioBuffer &sound, double frequency) {
+        constexpr qint64 Stretch = Format.sampleRate / 20;
+        std::vector<double> strengths;
+        for (qint64 at = 0; at + Stretch <= sound.frames(); at += Stretch)
+            strengths.push_back(strength(sound, frequency, at, Stretch));
+        std::ranges::sort(strengths);
+        return strengths.at(strengths.size() / 2);
+    }
+
+    /// Plays a tone and expects to hear it.
+    void playAndRecord() {
+        // The tap's thread writes; it's read after the pause.
+        AudioBuffer heard(Format);
+        std::atomic<qint64> frames = 0;
+        engine->setTap([&](const AudioBuffer &buffer) {
+            const qint64 end = heard.frames();
+            heard.resize(end + buffer.frames());
+            for (qint64 frame = 0; frame < buffer.frames(); ++frame)
+                *heard.samples(end + frame) = *buffer.samples(frame);
+            frames = heard.frames();
+        });
+        ASSERT_TRUE(player->setRate(1));
+        ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.5; }));
+        Error error;
+        ASSERT_TRUE(engine->start(&error)) << error.localizedDescription().toStdString();
+        ASSERT_TRUE(waitUntil([&] { return frames > Format.sampleRate / 2; }));
+        engine->pause();
+        engine->setTap(nullptr);
+        EXPECT_NEAR(usualStrength(heard, 1000), 0.5, 0.01);
+        EXPECT_LT(usualStrength(heard, 1100), 0.01);
+    }
+
+    PulseServer server;
+    std::shared_ptr<AudioSession> session;
+    std::shared_ptr<AudioPlayer> player;
+    std::shared_ptr<CaptureEngine> engine;
+};
+
+TEST_F(PulseAudioDevicesTest, HearsWhatItPlaysAndGoesOnWithAnotherServer) {
+    server.start();
+    connect();
+    EXPECT_EQ(output(), u"null"_qs);
+    EXPECT_EQ(session->sampleRate(), 44100);
+    playAndRecord();
+
+    Error failure;
+    engine->setFailed([&](const Error &error) { failure = error; });
+    ASSERT_TRUE(engine->start());
+    server.stop();
+    EXPECT_TRUE(waitUntil([&] { return failure && player->rate() == 0; }));
+    EXPECT_TRUE(player->error());
+    EXPECT_FALSE(engine->isRunning());
+    EXPECT_FALSE(session->isInputAvailable());
+    EXPECT_FALSE(session->setActive(true));
+
+    server.start();
+    ASSERT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
+    ASSERT_TRUE(session->setActive(true));
+    playAndRecord();
+}
+
+TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
+    server.start({u"module-role-cork"_qs});
+    connect();
+    QVariantList told;
+    const Observation interruptions = NotificationCenter::defaultCenter().addObserver(
+        AudioSession::InterruptionNotification,
+        [&](const Notification &notice) {
+            told << notice.userInfo.value(AudioSession::InterruptionBeganKey)
+                 << notice.userInfo.value(AudioSession::ShouldResumeKey);
+        },
+        session);
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
+    const QString call =
+        u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs;
+    const QString phone = server.load(call);
+    ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
+    EXPECT_EQ(told, (QVariantList{true, QVariant(), true, QVariant()}));
+    told.clear();
+    server.unload(phone);
+    ASSERT_TRUE(waitUntil([&] { return !told.isEmpty(); }));
+    EXPECT_EQ(told, (QVariantList{false, true}));
+    playAndRecord();
+}
+
+TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
+    server.start({u"module-null-source source_name=desk"_qs});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    QList<int> reasons;
+    const Observation routes = NotificationCenter::defaultCenter().addObserver(
+        AudioSession::RouteChangeNotification,
+        [&](const Notification &notice) {
+            reasons << notice.userInfo.value(AudioSession::RouteChangeReasonKey).toInt();
+        },
+        session);
+    int changes = 0;
+    engine->setConfigurationChanged([&] {
+        ++changes;
+        EXPECT_TRUE(engine->start());
+    });
+    ASSERT_TRUE(engine->start());
+    ASSERT_TRUE(player->setRate(1));
+
+    const QString headphones = server.load(u"module-null-sink sink_name=headphones rate=48000"_qs);
+    server.control({u"set-default-sink"_qs, u"headphones"_qs});
+    ASSERT_TRUE(waitUntil([&] { return output() == u"headphones" && !reasons.isEmpty(); }));
+    // It goes on there.
+    const double time = player->currentTime().seconds();
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > time + 0.2; }));
+    EXPECT_FALSE(server.control({u"list"_qs, u"short"_qs, u"sink-inputs"_qs}).isEmpty());
+
+    const QString microphone =
+        server.load(u"module-null-source source_name=plugged channels=10 rate=48000 "
+                    "channel_map=aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7,aux8,aux9"_qs);
+    ASSERT_TRUE(waitUntil([&] { return inputs().contains(u"plugged"_qs); }));
+    EXPECT_EQ(changes, 0);
+    ASSERT_TRUE(session->setPreferredInput(u"plugged"_qs));
+    ASSERT_TRUE(waitUntil([&] { return changes == 1; }));
+    EXPECT_EQ(engine->inputFormat(), (AudioFormat{48000, 10}));
+
+    reasons.clear();
+    server.unload(microphone);
+    ASSERT_TRUE(waitUntil([&] { return changes == 2 && reasons.contains(2); }));
+    EXPECT_TRUE(engine->isRunning());
+    EXPECT_NE(input(), u"plugged"_qs);
+    EXPECT_EQ(player->rate(), 1);
+    server.unload(headphones);
+    // The speaker doesn't take over what was meant for the headphones.
+    ASSERT_TRUE(waitUntil([&] { return output() == u"null" && player->rate() == 0; }));
+    EXPECT_FALSE(player->error());
+    EXPECT_EQ(changes, 2);
+}
+
+TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
+    server.start();
+    connect();
+    // Faster than the server makes them.
+    for (int i = 0; i < 10; ++i) {
+        ASSERT_TRUE(engine->start() && player->setRate(1));
+        engine->pause();
+        player->pause();
+    }
+    for (const QString &streams : {u"source-outputs"_qs, u"sink-inputs"_qs})
+        EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_qs, u"short"_qs, streams}).isEmpty(); }));
+}
+
+TEST_F(PulseAudioDevicesTest, WaitsOnceForAServerThatHangs) {
+    server.start();
+    connect();
+    server.hang();
+    EXPECT_FALSE(session->setInputGain(0.5));
+    const double uptime = MainLoop::shared().uptime();
+    Error error;
+    for (int i = 0; i < 10; ++i)
+        EXPECT_FALSE(session->setInputGain(0.5, &error));
+    EXPECT_TRUE(error.is(PosixErrorDomain, ETIMEDOUT));
+    EXPECT_LT(MainLoop::shared().uptime() - uptime, 1);
+    server.goOn();
+    EXPECT_TRUE(waitUntil([&] { return session->setInputGain(0.5); }));
+}
+
+TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
+    // What a machine without any sound card has.
+    server.start({u"module-null-sink sink_name=auto_null"_qs});
+    connect();
+    const QString chosen = u"auto_null.monitor"_qs;
+    server.control({u"set-default-source"_qs, chosen});
+    EXPECT_TRUE(waitUntil([&] { return !session->isInputAvailable(); }));
+    // What comes is used at once; what is chosen beside it is wanted.
+    server.load(u"module-null-source source_name=desk"_qs);
+    EXPECT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
+    EXPECT_EQ(inputs(), QStringList{u"desk"_qs});
+    server.control({u"set-default-source"_qs, u"desk"_qs});
+    server.control({u"set-default-source"_qs, chosen});
+    EXPECT_TRUE(waitUntil([&] { return inputs().size() == 2; }));
+    EXPECT_EQ(input(), chosen);
+}
+
+TEST_F(PulseAudioDevicesTest, KnowsWhetherAnotherProgramPlays) {
+    server.start();
+    connect();
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
+    EXPECT_FALSE(session->isOtherAudioPlaying());
+    server.playFromElsewhere();
+    EXPECT_TRUE(waitUntil([&] { return session->isOtherAudioPlaying(); }));
+}
+
+TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {
+    server.start({u"module-null-source source_name=desk"_qs});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    ASSERT_TRUE(session->isInputGainSettable());
+    EXPECT_EQ(session->inputGain(), 1);
+    server.control({u"set-source-volume"_qs, u"desk"_qs, u"80%"_qs, u"40%"_qs});
+    ASSERT_TRUE(waitUntil([&] { return session->inputGain() < 0.9; }));
+    ASSERT_TRUE(session->setInputGain(0.5));
+    EXPECT_NEAR(session->inputGain(), 0.5, 0.001);
+    const QString volume = server.control({u"get-source-volume"_qs, u"desk"_qs});
+    EXPECT_TRUE(volume.contains(u" 50% ") && volume.contains(u" 25% ")) << volume.toStdString();
+}
+} // namespace

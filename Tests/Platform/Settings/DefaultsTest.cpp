@@ -1,0 +1,169 @@
+// Labels: threads
+#include "Platform/Settings/Defaults.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Url.h"
+#include "Platform/Kernel/Values.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <csignal>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+class DefaultsTest : public testing::Test {
+protected:
+    QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("sub/settings.plist"));
+};
+
+TEST_F(DefaultsTest, KeepsKindsAcrossARestart) {
+    const QVariantMap values{{QStringLiteral("text"), QStringLiteral("12.75")},
+        {QStringLiteral("empty"), QString()}, {QStringLiteral("whole"), 7}, {QStringLiteral("real"), 1.0},
+        {QStringLiteral("yes"), true}, {QStringLiteral("date"), QVariant::fromValue(Date(5))},
+        {QStringLiteral("data"), QByteArray("x")}, {QStringLiteral("list"), QVariantList{1, QVariantMap()}}};
+    {
+        Defaults defaults(path);
+        for (auto pair = values.cbegin(); pair != values.cend(); ++pair)
+            defaults.set(pair.key(), pair.value());
+        // One is another setting than true.
+        defaults.set(QStringLiteral("yes"), 1);
+        defaults.set(QStringLiteral("yes"), true);
+    }
+    Defaults defaults(path);
+    EXPECT_EQ(PropertyList::write(defaults.dictionary(), PropertyList::Format::Binary),
+        PropertyList::write(values, PropertyList::Format::Binary));
+    EXPECT_TRUE(defaults.contains(QStringLiteral("empty")));
+    EXPECT_FALSE(defaults.contains(QStringLiteral("absent")));
+    EXPECT_EQ(defaults.integer(QStringLiteral("text")), 12);
+    EXPECT_EQ(defaults.real(QStringLiteral("text")), 12.75);
+    EXPECT_EQ(defaults.string(QStringLiteral("yes")), QStringLiteral("1"));
+    EXPECT_EQ(defaults.string(QStringLiteral("whole")), QStringLiteral("7"));
+    EXPECT_TRUE(defaults.boolean(QStringLiteral("text")));
+    EXPECT_FALSE(defaults.boolean(QStringLiteral("list")));
+    EXPECT_EQ(defaults.integer(QStringLiteral("data")), 0);
+}
+
+TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
+    const QString key = QStringLiteral("key");
+    QDir(folder.path()).mkpath(QStringLiteral("xdg/Sonvera"));
+    const QString managed = folder.filePath(QStringLiteral("xdg/Sonvera/Managed.plist"));
+    qputenv("XDG_CONFIG_DIRS", "/nowhere:" + folder.filePath(QStringLiteral("xdg")).toUtf8());
+    Defaults defaults(path);
+    int notices = 0;
+    const Observation observation = NotificationCenter::defaultCenter().addObserver(
+        Defaults::didChange, [&](const Notification &) { ++notices; });
+
+    defaults.registerDefaults({{key, 1}});
+    EXPECT_EQ(defaults.integer(key), 1);
+    PropertyList::writeFile(QVariantMap{{key, 2}}, managed, PropertyList::Format::Xml);
+    NotificationCenter::defaultCenter().post(AppLifecycle::didBecomeActive);
+    EXPECT_EQ(defaults.integer(key), 2);
+    EXPECT_EQ(notices, 1);
+    defaults.set(key, 3);
+    defaults.set(key, 3);
+    EXPECT_EQ(defaults.integer(key), 3);
+    EXPECT_EQ(notices, 2);
+    defaults.remove(key);
+    EXPECT_EQ(defaults.integer(key), 2);
+    qunsetenv("XDG_CONFIG_DIRS");
+}
+
+TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
+    Defaults defaults(path);
+    EXPECT_THROW(
+        defaults.set(QStringLiteral("a"), QVariant::fromValue(Url::fromString(QStringLiteral("a:b")))),
+        Exception);
+    // A folder stands where the file should be.
+    QDir().mkpath(path + QStringLiteral("/x"));
+    defaults.set(QStringLiteral("a"), 1);
+    EXPECT_FALSE(defaults.synchronize());
+    EXPECT_EQ(defaults.integer(QStringLiteral("a")), 1);
+    QDir(path).removeRecursively();
+    EXPECT_TRUE(defaults.synchronize());
+    EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+}
+
+TEST_F(DefaultsTest, SetsEveryDamagedFileAside) {
+    QDir().mkpath(QFileInfo(path).path());
+    for (const char *aside : {".damaged", ".damaged2", ".damaged3"}) {
+        const QByteArray contents = QByteArray("bplist00 and nothing else") + aside;
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(contents);
+        file.close();
+        {
+            Defaults defaults(path);
+            EXPECT_TRUE(defaults.dictionary().isEmpty());
+            defaults.set(QStringLiteral("a"), 1);
+        }
+        EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+        QFile kept(path + aside);
+        ASSERT_TRUE(kept.open(QIODevice::ReadOnly)) << aside;
+        EXPECT_EQ(kept.readAll(), contents);
+    }
+}
+
+TEST_F(DefaultsTest, ManyThreadsMayUseIt) {
+    {
+        Defaults defaults(path);
+        std::vector<std::thread> threads;
+        for (int number = 0; number < 4; ++number) {
+            threads.emplace_back([&defaults, key = QString::number(number)] {
+                for (int i = 1; i <= 100; ++i) {
+                    defaults.set(key, i);
+                    EXPECT_EQ(defaults.integer(key), i);
+                    if (i % 10 == 0)
+                        EXPECT_TRUE(defaults.synchronize());
+                }
+            });
+        }
+        for (std::thread &thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(Defaults(path).dictionary().size(), 4);
+}
+
+TEST_F(DefaultsTest, AKilledWriterLeavesAWholeFile) {
+    qint64 last = 0;
+    for (int round = 0; round < 40; ++round) {
+        int ready[2];
+        ASSERT_EQ(pipe(ready), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            Defaults defaults(path);
+            for (qint64 i = last + 1;; ++i) {
+                defaults.set(QStringLiteral("count"), i);
+                defaults.set(QStringLiteral("padding"), QByteArray(i % 50000, 'x'));
+                defaults.synchronize();
+                if (write(ready[1], "x", 1) != 1)
+                    _exit(1);
+            }
+        }
+        close(ready[1]);
+        // After a first whole write the child may be anywhere in the next ones.
+        char byte;
+        ASSERT_EQ(read(ready[0], &byte, 1), 1);
+        usleep(rand() % 2000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        close(ready[0]);
+        Error error;
+        const QVariantMap values = PropertyList::readFile(path, &error).toMap();
+        ASSERT_FALSE(error) << error.localizedDescription().toStdString();
+        const qint64 count = values.value(QStringLiteral("count")).toLongLong();
+        ASSERT_GT(count, last);
+        ASSERT_EQ(values.value(QStringLiteral("padding")).toByteArray().size(), count % 50000);
+        last = count;
+    }
+}
+
+} // namespace

@@ -1,0 +1,203 @@
+#include "Platform/Settings/Secrets.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Settings/FileSecrets.h"
+#include "Platform/Settings/ServiceSecrets.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <sys/stat.h>
+
+using Result = Secrets::Result;
+using Attributes = Secrets::Attributes;
+
+namespace {
+
+Attributes item(const char *service, const char *account) {
+    return {{QStringLiteral("service"), QString::fromUtf8(service)},
+        {QStringLiteral("account"), QString::fromUtf8(account)}};
+}
+
+/// What every store must do.
+void checkContract(Secrets &secrets) {
+    const QByteArray binary("p\0\xff\n", 4);
+    QList<Secrets::Item> items;
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::NotFound);
+    EXPECT_EQ(secrets.add(item("mail", "ann"), binary, QStringLiteral("Mail")), Result::Done);
+    EXPECT_EQ(secrets.add(item("mail", "ann"), "other", QStringLiteral("Mail")), Result::Exists);
+    EXPECT_EQ(secrets.add(item("mail", "bob"), "", QStringLiteral("Mail")), Result::Done);
+    EXPECT_EQ(secrets.add({{QStringLiteral("service"), QStringLiteral("mail")}}, "part", {}), Result::Done);
+
+    ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
+    ASSERT_EQ(items.size(), 1);
+    EXPECT_EQ(items[0].secret, binary);
+    EXPECT_EQ(items[0].attributes, item("mail", "ann"));
+    EXPECT_EQ(secrets.find({{QStringLiteral("service"), QStringLiteral("mail")}}, &items), Result::Done);
+    EXPECT_EQ(items.size(), 3);
+
+    EXPECT_EQ(secrets.update(item("mail", "ann"), "new", {{QStringLiteral("class"), QStringLiteral("1")}}),
+        Result::Done);
+    EXPECT_EQ(secrets.update(item("mail", "zoe"), "new"), Result::NotFound);
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
+    EXPECT_EQ(items[0].secret, "new");
+    EXPECT_EQ(items[0].attributes.value(QStringLiteral("class")), QStringLiteral("1"));
+
+    EXPECT_EQ(secrets.remove(item("mail", "bob")), Result::Done);
+    EXPECT_EQ(secrets.remove(item("mail", "bob")), Result::NotFound);
+    EXPECT_EQ(secrets.find(item("mail", "bob"), &items), Result::NotFound);
+}
+
+bool appearsBelow(const QString &folder, const QByteArray &text) {
+    QDirIterator files(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        QFile file(files.next());
+        if (file.open(QIODevice::ReadOnly) && file.readAll().contains(text))
+            return true;
+    }
+    return false;
+}
+
+TEST(FileSecrets, KeepsItemsEncryptedAndPrivate) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("Secrets"));
+    FileSecrets first(path);
+    checkContract(first);
+    first.add(item("web", "ann"), "correct horse battery", QStringLiteral("Web"));
+
+    FileSecrets second(path);
+    QList<Secrets::Item> items;
+    ASSERT_EQ(second.find(item("web", "ann"), &items), Result::Done);
+    EXPECT_EQ(items[0].secret, "correct horse battery");
+    EXPECT_FALSE(appearsBelow(path, "horse"));
+    EXPECT_FALSE(appearsBelow(path, "account"));
+    for (const char *name : {"/items", "/key"}) {
+        struct stat info;
+        ASSERT_EQ(stat((path + name).toUtf8().constData(), &info), 0);
+        EXPECT_EQ(info.st_mode & 0777, 0600u) << name;
+    }
+}
+
+TEST(FileSecrets, ALostKeyOrADamagedFileIsNoMissingItem) {
+    QTemporaryDir folder;
+    FileSecrets secrets(folder.path());
+    QList<Secrets::Item> items;
+    const QString itemsPath = folder.filePath(QStringLiteral("items"));
+    const QString keyPath = folder.filePath(QStringLiteral("key"));
+    secrets.add(item("a", "b"), "c", {});
+
+    ASSERT_TRUE(QFile::rename(keyPath, keyPath + u'x'));
+    EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Unreachable);
+    EXPECT_EQ(secrets.add(item("c", "d"), "e", {}), Result::Unreachable);
+    EXPECT_EQ(secrets.remove(item("a", "b")), Result::Unreachable);
+    ASSERT_TRUE(QFile::rename(keyPath + u'x', keyPath));
+    EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Done);
+
+    QFile file(itemsPath);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    file.seek(file.size() - 1);
+    const char last = file.read(1)[0];
+    file.seek(file.size() - 1);
+    file.putChar(char(last ^ 1));
+    file.close();
+    EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Unreachable);
+}
+
+/// A session bus with a Secret Service of its own. Nothing on this bus is started on demand.
+class PrivateKeyring {
+public:
+    PrivateKeyring() {
+        QFile settings(folder.filePath(QStringLiteral("bus.conf")));
+        settings.open(QIODevice::WriteOnly);
+        settings.write("<busconfig><type>session</type><listen>unix:path=" +
+                       folder.filePath(QStringLiteral("bus")).toUtf8() +
+                       "</listen><auth>EXTERNAL</auth><policy context='default'><allow send_destination='*' "
+                       "eavesdrop='true'/>"
+                       "<allow eavesdrop='true'/>"
+                       "<allow own='*'/></policy></busconfig>");
+        settings.close();
+        QProcess bus;
+        bus.start(QStringLiteral("dbus-daemon"),
+            {QStringLiteral("--config-file=") + settings.fileName(), QStringLiteral("--fork"),
+                QStringLiteral("--print-address=1"), QStringLiteral("--print-pid=1")});
+        bus.waitForFinished();
+        address = bus.readLine().trimmed();
+        busProcess = bus.readLine().trimmed().toInt();
+        qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+        start();
+    }
+    ~PrivateKeyring() {
+        stop();
+        if (busProcess > 0)
+            kill(busProcess, SIGTERM);
+        qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+    }
+
+    void start() {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(QStringLiteral("HOME"), folder.path());
+        environment.insert(QStringLiteral("XDG_DATA_HOME"), folder.filePath(QStringLiteral("data")));
+        environment.insert(QStringLiteral("XDG_RUNTIME_DIR"), folder.path());
+        daemon.setProcessEnvironment(environment);
+        daemon.start(QStringLiteral("gnome-keyring-daemon"),
+            {QStringLiteral("--foreground"), QStringLiteral("--unlock"),
+                QStringLiteral("--components=secrets")});
+        daemon.write("lock");
+        daemon.waitForBytesWritten();
+        daemon.closeWriteChannel();
+        QProcess::execute(QStringLiteral("gdbus"),
+            {QStringLiteral("wait"), QStringLiteral("--session"), QStringLiteral("--timeout=30"),
+                QStringLiteral("org.freedesktop.secrets")});
+    }
+    void stop() {
+        daemon.terminate();
+        daemon.waitForFinished();
+    }
+
+    QTemporaryDir folder;
+
+private:
+    QProcess daemon;
+    QByteArray address;
+    int busProcess = 0;
+};
+
+TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
+    EXPECT_EQ(ServiceSecrets::availability(), ServiceSecrets::Availability::Absent);
+    QList<Secrets::Item> items;
+    // A bus that can't be reached now decides nothing.
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere/bus");
+    EXPECT_EQ(Secrets::shared().add(item("x", "y"), "z", {}), Result::Unreachable);
+    PrivateKeyring keyring;
+    ASSERT_EQ(ServiceSecrets::availability(), ServiceSecrets::Availability::Present);
+    Secrets &secrets = Secrets::shared();
+    checkContract(secrets);
+    EXPECT_FALSE(QFile::exists(Containers::library() + QStringLiteral("/Secrets")));
+
+    keyring.stop();
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Unreachable);
+    EXPECT_EQ(Secrets::shared().add(item("x", "y"), "z", {}), Result::Unreachable);
+    keyring.start();
+    ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
+    EXPECT_EQ(items[0].secret, "new");
+    EXPECT_FALSE(appearsBelow(keyring.folder.filePath(QStringLiteral("data")), "new"));
+
+    // Without a record, and no way to make one, no store is taken.
+    const QString mark = Containers::library() + QStringLiteral("/SecretService");
+    ASSERT_TRUE(QFile::remove(mark));
+    const QString library = Containers::library();
+    ASSERT_TRUE(QFile::rename(library, library + u'x'));
+    QFile obstacle(library);
+    ASSERT_TRUE(obstacle.open(QIODevice::WriteOnly));
+    EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::Unreachable);
+    ASSERT_TRUE(obstacle.remove());
+    ASSERT_TRUE(QFile::rename(library + u'x', library));
+
+    // Secrets that are in files stay there, whatever the bus offers.
+    ASSERT_TRUE(QDir().mkdir(library + QStringLiteral("/Secrets")));
+    EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::NotFound);
+}
+
+} // namespace

@@ -1,0 +1,60 @@
+#include "SonveraShared/Transcription/SVTranscription.h"
+
+namespace {
+const SVTranscription words(
+    {{0, 1, "Good"}, {1, 1, "morning"}, {2, 2, ""}, {4, 1, "all\n"}, {5, 1, "of you"}});
+
+/// "0+1 Good|1+1 morning": times and texts of the segments.
+QString summary(const SVTranscription &transcription) {
+    QStringList parts;
+    for (const SVTranscriptionSegment &segment : transcription.segments())
+        parts.append(
+            QStringLiteral("%1+%2 %3").arg(segment.timestamp).arg(segment.duration).arg(segment.substring));
+    return parts.join(u'|');
+}
+} // namespace
+
+TEST(SVTranscriptionTest, CutsAndJoins) {
+    SVTranscription first({{0, 2, "a"}, {3, 2, "b"}}), second({{1, 1, "c"}});
+    EXPECT_EQ(summary(first.subtranscriptionToTimestamp(4)), "0+2 a|3+1 b");
+    EXPECT_EQ(summary(first.subtranscriptionToTimestamp(2.5)), "0+2 a|2.5+0 ");
+    EXPECT_EQ(summary(first.subtranscriptionFromTimestamp(3)), "0+2 b");
+    EXPECT_EQ(summary(first.transcriptionByAppendingTranscription(second)), "0+2 a|3+2 b|6+1 c");
+    EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 2.5)), "0+2 a|3.5+1 c|5+2 b");
+    // Where a word begins, it comes after what is inserted, once.
+    EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 3)), "0+2 a|4+1 c|5+2 b");
+    EXPECT_EQ(summary(first.transcriptionByInsertingTranscription(second, 0)), "1+1 c|2+2 a|5+2 b");
+    EXPECT_EQ(summary(first.transcriptionByMergingTranscription(second)), "0+2 a|1+1 c|3+2 b");
+    EXPECT_EQ(summary(first.transcriptionByChangingRate(2)), "0+1 a|1.5+1 b");
+    EXPECT_EQ(first.transcriptionByChangingRate(0), first);
+}
+
+TEST(SVTranscriptionTest, TurnsAnEditedTextBack) {
+    SegmentedText text = SVTranscription::attributedStringForTranscription(words);
+    EXPECT_EQ(text.text, "Good morning all\nof you");
+    EXPECT_EQ(SVTranscription::transcriptionForAttributedString(text, words), words);
+    // "morning" becomes "evening dear", which an editor gives the format of what stands there.
+    text.text.replace(5, 7, "evening dear");
+    text.runs[1].length += 5;
+    text.runs[2].start += 5;
+    text.runs[3].start += 5;
+    EXPECT_EQ(summary(SVTranscription::transcriptionForAttributedString(text, words)),
+        "0+1 Good|1+1 evening dear|2+2 |4+1 all\n|5+1 of you");
+    EXPECT_EQ(summary(SVTranscription::transcriptionForAttributedString({"new", {}}, {})), "0+0 new");
+    // Subtitles put each segment on its own line.
+    EXPECT_EQ(words.mp4Subtitle().formattedString(), "Good\nmorning\nall\nof you");
+}
+
+TEST(SVTranscriptionTest, WritesAndReadsWebVTT) {
+    SVTranscription transcription({{1.001, 2, "one"}, {4, 1, ""}, {3723.5, 1.25, "two\n\nlines"}});
+    QString text = transcription.VTTString();
+    EXPECT_EQ(text, "WEBVTT\n\n00:00:01.001 --> 00:00:03.001\none\n\n"
+                    "01:02:03.500 --> 01:02:04.750\ntwo\n<br/>\nlines\n\n");
+    SVTranscription read = SVTranscription::transcriptionForVTTString(text);
+    ASSERT_EQ(read.segments().size(), 2);
+    EXPECT_EQ(read.segments()[1], transcription.segments()[2]);
+    EXPECT_EQ(summary(SVTranscription::transcriptionForVTTString(
+                  "WEBVTT\r\n\r\nNOTE x\r\n\r\nid\r\n01:05.5 --> 01:07.000 align:start\r\n  a --> b "
+                  "\r\n\r\nx --> y\r\nc\r\n")),
+        "65.5+1.5 a --> b|0+0 c");
+}
