@@ -96,8 +96,11 @@ TEST_F(QLFileArchiveTest, ReadsArchivesOfOtherPrograms) {
         {"7z", {"a", "-tzip", "-snl", "-mem=AES256", "-pgeheim", "-mx0", "3.zip", "./memo/*"}},
         {"7z", {"a", "-tzip", "-snl", "-mem=ZipCrypto", "-pgeheim", "4.zip", "./memo/*"}},
         {"sh", {"-c", "cd memo && zip -qry ../5.zip ."}},
-        {"sh", {"-c", "cd memo && zip -qry -fd -P geheim ../6.zip ."}},
-        {"sh", {"-c", "cd memo && zip -qry -P geheim - . | cat > ../7.zip"}},
+        // Some versions of zip encrypt no links where the sizes follow the data.
+        {"sh",
+            {"-c", "cd memo && zip -qr -fd -P geheim ../6.zip . -x link && zip -qy -P geheim ../6.zip link"}},
+        {"sh", {"-c", "cd memo && zip -qr -P geheim - . -x link | cat > ../7.zip && "
+                      "zip -qy -P geheim ../7.zip link"}},
     };
     for (qsizetype index = 0; index < programs.size(); ++index) {
         run(programs[index].first, programs[index].second);
