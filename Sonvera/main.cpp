@@ -6,6 +6,7 @@
 #include "Platform/Linux/SingleInstance.h"
 #include "Quillar/Quillar.h"
 #include "SonveraShared/RegisterClasses.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QApplication>
 #include <QMainWindow>
@@ -56,6 +57,8 @@ int main(int argc, char **argv) {
         return EXIT_FAILURE;
     }
     registerSharedClasses();
+    // Before the general library reads a setting whose default the description gives.
+    UserDefaults::standardUserDefaults();
     registerQuillar();
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;

@@ -10,6 +10,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
+#include "Platform/Settings/Secrets.h"
 
 #include <QFileInfo>
 
@@ -38,6 +39,25 @@ void postChange() {
     NotificationCenter::defaultCenter().post(Defaults::didChange);
 }
 
+Secrets::Attributes attributesOfSecret(const QString &key) {
+    return {{QStringLiteral("Setting"), key}};
+}
+
+/// An invalid value removes the secret.
+bool writeSecret(const QString &key, const QVariant &value) {
+    Secrets &secrets = Secrets::shared();
+    const Secrets::Attributes attributes = attributesOfSecret(key);
+    if (!value.isValid()) {
+        const Secrets::Result result = secrets.remove(attributes);
+        return result == Secrets::Result::Done || result == Secrets::Result::NotFound;
+    }
+    const QByteArray text = value.toString().toUtf8();
+    Secrets::Result result = secrets.add(attributes, text, Identity::name + QStringLiteral(": ") + key);
+    if (result == Secrets::Result::Exists)
+        result = secrets.update(attributes, text);
+    return result == Secrets::Result::Done;
+}
+
 /// Moves a damaged file to a free name.
 bool setAside(const QString &path) {
     const QString name = path + QStringLiteral(".damaged");
@@ -53,6 +73,12 @@ bool setAside(const QString &path) {
 } // namespace
 
 struct Defaults::Private : std::enable_shared_from_this<Private> {
+    struct Secret {
+        bool isRead = false;
+        /// What the store of secrets holds, as far as it's known.
+        QVariant written;
+    };
+
     explicit Private(const QString &path)
         : path(path) {
         Error error;
@@ -85,16 +111,51 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         std::unique_lock lock(mutex);
         isWriteScheduled = false;
         const quint64 current = change;
-        const QVariantMap values = stored;
+        QVariantMap values = stored;
+        const std::map<QString, Secret> oldSecrets = secrets;
         lock.unlock();
         if (current == writtenChange)
             return true;
+        bool areSecretsWritten = true;
+        for (const auto &[key, secret] : oldSecrets)
+            areSecretsWritten &= writeSecretIfChanged(key, secret, values.take(key));
         // Settings that couldn't be read are not replaced by the few that were set since.
         if (!isReadable || !FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) ||
             !PropertyList::writeFile(values, path, PropertyList::Format::Binary))
             return false;
-        writtenChange = current;
+        if (areSecretsWritten)
+            writtenChange = current;
+        return areSecretsWritten;
+    }
+
+    bool writeSecretIfChanged(const QString &key, const Secret &secret, const QVariant &value) {
+        if (value == secret.written)
+            return true;
+        if (!writeSecret(key, value))
+            return false;
+        const std::lock_guard lock(mutex);
+        secrets[key] = {true, value};
         return true;
+    }
+
+    /// Fetches the key's value if it is a secret that nobody asked for yet.
+    void readSecretIfNeeded(const QString &key) {
+        {
+            const std::lock_guard lock(mutex);
+            const auto secret = secrets.find(key);
+            if (secret == secrets.end() || secret->second.isRead || stored.contains(key))
+                return;
+        }
+        QList<Secrets::Item> items;
+        if (Secrets::shared().find(attributesOfSecret(key), &items) == Secrets::Result::Unreachable)
+            return;
+        const std::lock_guard lock(mutex);
+        Secret &secret = secrets[key];
+        if (std::exchange(secret.isRead, true) || items.isEmpty())
+            return;
+        secret.written = QString::fromUtf8(items.first().secret);
+        if (!stored.contains(key))
+            stored.insert(key, secret.written);
     }
 
     void readManagedValues() {
@@ -128,6 +189,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     QVariantMap stored;
     QVariantMap managed;
     QVariantMap registered;
+    std::map<QString, Secret> secrets;
     Observation activation;
 };
 
@@ -152,12 +214,14 @@ Defaults::~Defaults() {
 }
 
 QVariant Defaults::value(const QString &key) const {
+    d->readSecretIfNeeded(key);
     return d->value(key);
 }
 
 void Defaults::set(const QString &key, const QVariant &value) {
     if (!value.isValid())
         return remove(key);
+    d->readSecretIfNeeded(key);
     const QByteArray form = PropertyList::write(value, PropertyList::Format::Binary);
     if (form.isEmpty())
         throw Exception(
@@ -176,6 +240,7 @@ void Defaults::set(const QString &key, const QVariant &value) {
 }
 
 void Defaults::remove(const QString &key) {
+    d->readSecretIfNeeded(key);
     {
         const std::lock_guard lock(d->mutex);
         if (!d->stored.remove(key))
@@ -200,6 +265,14 @@ QVariantMap Defaults::dictionary() const {
 void Defaults::registerDefaults(const QVariantMap &values) {
     const std::lock_guard lock(d->mutex);
     d->registered.insert(values);
+}
+
+void Defaults::keepSecret(const QString &key) {
+    const std::lock_guard lock(d->mutex);
+    d->secrets.try_emplace(key);
+    // From a file that still held it.
+    if (d->stored.contains(key))
+        d->scheduleWrite();
 }
 
 QString Defaults::string(const QString &key) const {

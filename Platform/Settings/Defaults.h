@@ -31,6 +31,10 @@ public:
     QVariantMap dictionary() const;
     /// Fallbacks, kept in memory only.
     void registerDefaults(const QVariantMap &values);
+    /// Keeps this key's text among the user's secrets (see Secrets), not in the file. Called before the key
+    /// is used; its first use may take as long as the user needs to unlock them. While they can't be reached,
+    /// a value that was set stays in memory and is written with the next change.
+    void keepSecret(const QString &key);
 
     // Converted as settings are: a number's text reads as that number, anything else as zero, false or empty.
     QString string(const QString &key) const;

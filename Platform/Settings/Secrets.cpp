@@ -24,12 +24,14 @@ public:
 
 Secrets &Secrets::shared() {
     // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
-    static const QString folder = Containers::library() + QStringLiteral("/Secrets");
-    static const QString serviceMark = Containers::library() + QStringLiteral("/SecretService");
-    static ServiceSecrets service;
-    static FileSecrets file(folder);
-    static UnreachableSecrets unreachable;
-    static std::mutex mutex;
+    static const QString &folder = *new QString(Containers::library() + QStringLiteral("/Secrets"));
+    static const QString &serviceMark =
+        *new QString(Containers::library() + QStringLiteral("/SecretService"));
+    // Never destroyed, since settings are still written while the program ends.
+    static auto &service = *new ServiceSecrets;
+    static auto &file = *new FileSecrets(folder);
+    static auto &unreachable = *new UnreachableSecrets;
+    static auto &mutex = *new std::mutex;
 
     const std::lock_guard lock(mutex);
     FileManager &files = FileManager::defaultManager();

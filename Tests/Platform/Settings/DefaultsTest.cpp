@@ -92,6 +92,27 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
 }
 
+TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {
+    const QString key = QStringLiteral("Password");
+    const auto reopened = [&] {
+        auto defaults = std::make_unique<Defaults>(path);
+        defaults->keepSecret(key);
+        return defaults;
+    };
+    // One that an older file holds in the clear moves at once.
+    ASSERT_TRUE(Defaults(path).synchronize());
+    Defaults(path).set(key, QStringLiteral("sésame"));
+    EXPECT_TRUE(reopened()->synchronize());
+    EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
+    EXPECT_EQ(reopened()->string(key), QStringLiteral("sésame"));
+
+    reopened()->set(key, QStringLiteral("other"));
+    EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
+    EXPECT_EQ(reopened()->string(key), QStringLiteral("other"));
+    reopened()->remove(key);
+    EXPECT_FALSE(reopened()->contains(key));
+}
+
 TEST_F(DefaultsTest, SetsEveryDamagedFileAside) {
     QDir().mkpath(QFileInfo(path).path());
     for (const char *aside : {".damaged", ".damaged2", ".damaged3"}) {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QVariantMap>
+
+#include <functional>
+
+/// The settings description of that name among the resources, or in the file at that path. Empty when there
+/// is none.
+QVariantMap settingsDescriptionFromFile(const QString &name);
+
+/// Answers what a default value stands for that begins with "@selector:": what the named class's method says.
+using SettingsSelectorResolver = std::function<QVariant(const QString &value, const QString &helperClass)>;
+
+/// From keys to default values, those of child panes included. Without a resolver, values that need one are
+/// left out.
+QVariantMap defaultSettingsFromDescription(
+    const QVariantMap &description, const SettingsSelectorResolver &resolve = {});
