@@ -15,6 +15,7 @@ public:
     }
 
     const AudioFileFormat &fileFormat() const override { return m_table.format(); }
+    int bitRate() const override { return m_table.bitRate(); }
     qint64 length() const override { return m_table.length(); }
     qint64 position() const override { return m_position; }
     void seek(qint64 frame) override { m_position = std::clamp<qint64>(frame, 0, length()); }

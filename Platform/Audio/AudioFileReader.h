@@ -35,6 +35,8 @@ public:
 
     virtual const AudioFileFormat &fileFormat() const = 0;
     AudioFormat format() const override { return fileFormat().format; }
+    /// Of all channels together, in kbit/s, on average.
+    virtual int bitRate() const = 0;
 
     // The sound as it's stored, in packets. Uncompressed sound has packets of some thousand frames.
     virtual qint64 packetCount() const = 0;

@@ -16,8 +16,8 @@ struct AudioFileSettings {
     /// Of the samples that come. The file has the same, or the nearest that its encoding knows.
     AudioFormat format;
 
-    /// WAV: 16, 24 or 32, or 32 and floating point.
-    int bitDepth = 16;
+    /// WAV: 16, 24 or 32, or 32 and floating point. 0 leaves it open, which makes 16.
+    int bitDepth = 0;
     bool isFloat = false;
 
     /// 0 to 127, for M4A and for MP3 of variable bit rate.

@@ -277,6 +277,13 @@ bool PacketTable::findRealFormat(const DiskFile &file, Error *error) {
            fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
 }
 
+int PacketTable::bitRate() const {
+    qint64 bytes = m_length * m_bytesPerFrame;
+    for (const Entry &entry : m_entries)
+        bytes += entry.size;
+    return m_length ? int(double(bytes) * 8 / 1000 * m_format.format.sampleRate / double(m_length)) : 0;
+}
+
 qint64 PacketTable::count() const {
     return m_bytesPerFrame ? (m_length + PcmFramesInPacket - 1) / PcmFramesInPacket
                            : qint64(m_entries.size());

@@ -20,6 +20,7 @@ public:
     const AudioFileFormat &format() const { return m_format; }
     const AVCodecParameters &codec() const { return *m_codec; }
     qint64 length() const { return m_length; }
+    int bitRate() const;
     /// How many packets must be decoded before one, so that it comes out right.
     qint64 preroll() const { return m_preroll; }
 

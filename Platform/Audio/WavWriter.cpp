@@ -19,7 +19,7 @@ constexpr qint64 HeaderSize = 8;
 
 bool WavWriter::open(
     const QString &path, const AudioFileSettings &settings, Placement placement, Error *error) {
-    const int bits = settings.isFloat ? 32 : settings.bitDepth;
+    const int bits = settings.isFloat ? 32 : settings.bitDepth ? settings.bitDepth : 16;
     if ((bits != 16 && bits != 24 && bits != 32) || !settings.format.isValid() ||
         settings.format.channels > 256)
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));

@@ -1,0 +1,171 @@
+#include "SonveraShared/Audio/AudioFileConverter.h"
+
+#include "Platform/Audio/AacEncoder.h"
+#include "SonveraShared/Audio/KTAVResourcePool.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+/// 0 for what is no number.
+double numberOf(const QVariantMap &description, const QString &key) {
+    const double value = description.value(key).toDouble();
+    return std::isfinite(value) ? value : 0;
+}
+
+Url urlOf(const QVariantMap &description) {
+    return description.value(AudioFileConverterSourceDescriptionURL).value<Url>();
+}
+
+/// A stretch of a file, in frames.
+struct Stretch {
+    qint64 from = 0, to = 0;
+    /// Where the boost begins.
+    qint64 boostFrom = 0;
+};
+
+/// Both ends are found in the same way, so that the parts of a file that was cut meet exactly.
+Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate) {
+    const auto frameAt = [&](double seconds) {
+        return qint64(std::clamp(std::round(seconds * sampleRate), 0.0, double(fileLength)));
+    };
+    const double position =
+        std::max(numberOf(description, AudioFileConverterSourceDescriptionFromPosition), 0.0);
+    const double length = numberOf(description, AudioFileConverterSourceDescriptionLength);
+    Stretch stretch{frameAt(position), fileLength};
+    // What is stored about a whole file may be a little off.
+    constexpr double Tolerance = 0.1;
+    const bool isWhole = stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
+    if (length > 0 && !isWhole)
+        stretch.to = frameAt(position + length);
+    const qint64 unboosted =
+        description.value(AudioFileConverterSourceDescriptionVolumeBoostPosition).toLongLong();
+    stretch.boostFrom = stretch.from;
+    if (unboosted > 0 && unboosted < fileLength)
+        stretch.boostFrom = std::min(stretch.from + unboosted, stretch.to);
+    return stretch;
+}
+} // namespace
+
+bool AudioFileConverter::AACEncoderAvailable() {
+    return AacEncoder::isAvailable();
+}
+
+QVariantList AudioFileConverter::sourceDescriptionsRemovingZeroLengthDescriptionFrom(
+    const QVariantList &descriptions) {
+    QVariantList result;
+    for (const QVariant &one : descriptions) {
+        QVariantMap description = one.toMap();
+        if (numberOf(description, AudioFileConverterSourceDescriptionLength) == 0)
+            description.remove(AudioFileConverterSourceDescriptionLength);
+        result.append(description);
+    }
+    return result;
+}
+
+bool AudioFileConverter::audioContentsEqualAtURL(const Url &first, const Url &second) {
+    KTAVResourcePool pool;
+    if (pool.assetWithURL(first).error || pool.assetWithURL(second).error)
+        return false;
+    const auto one = AudioFileReader::open(first.path()), other = AudioFileReader::open(second.path());
+    if (!one || !other || one->fileFormat() != other->fileFormat() || one->length() != other->length() ||
+        one->packetCount() != other->packetCount() ||
+        one->decoderConfiguration() != other->decoderConfiguration())
+        return false;
+    for (qint64 packet = 0; packet < one->packetCount(); ++packet) {
+        const QByteArray bytes = one->storedPacket(packet);
+        if (bytes.isNull() || one->firstFrameOf(packet) != other->firstFrameOf(packet) ||
+            bytes != other->storedPacket(packet))
+            return false;
+    }
+    return true;
+}
+
+std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDescription(
+    const QVariantList &descriptions, bool canReturnPartialComposition, Error *error) {
+    KTAVResourcePool pool;
+    KTAVComposition composition;
+    KTAVCompositionTrack &track = composition.addMutableTrack();
+    Error failure;
+    QVariantList unreadable;
+    for (const QVariant &one : descriptions) {
+        const QVariantMap description = one.toMap();
+        const Url url = urlOf(description);
+        const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
+        const int sampleRate = source.fileFormat.format.sampleRate;
+        const Stretch stretch = source.error ? Stretch() : stretchOf(description, source.length, sampleRate);
+        const auto insert = [&](qint64 from, qint64 to, double boost) {
+            if (from >= to)
+                return;
+            const MediaTimeRange range{MediaTime(from, sampleRate), MediaTime(to - from, sampleRate)};
+            track.insertSegment({composition.duration(), url, range, false, boost}, track.segments().size());
+        };
+        // A file without sound is one into which nothing was recorded, unless something should be there.
+        const bool isMissing = stretch.from == stretch.to &&
+                               numberOf(description, AudioFileConverterSourceDescriptionLength) > 0.1;
+        if (source.error || isMissing) {
+            if (!failure)
+                failure =
+                    source.error ? source.error : Error::cocoa(CocoaError::FileReadCorruptFile, url.path());
+            unreadable.append(QVariant::fromValue(url));
+            if (!canReturnPartialComposition)
+                break;
+            continue;
+        }
+        insert(stretch.from, stretch.boostFrom, 0);
+        insert(
+            stretch.boostFrom, stretch.to, numberOf(description, AudioFileConverterSourceDescriptionVolume));
+    }
+    if (!failure)
+        return composition;
+    fail(error, failure.withUserInfo(AudioFileConverterUnreadableURLsKey, unreadable));
+    return canReturnPartialComposition ? std::optional(composition) : std::nullopt;
+}
+
+QList<Url> AudioFileConverter::problematicFilesMergingFiles(const QVariantList &descriptions, Error *error) {
+    KTAVResourcePool pool;
+    QList<Url> problematic;
+    for (const QVariant &one : descriptions) {
+        const Url url = urlOf(one.toMap());
+        const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
+        if (source.error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
+            (!source.error && !source.length))
+            problematic.append(url);
+        else if (source.error)
+            fail(error, source.error);
+    }
+    return problematic;
+}
+
+std::optional<AudioAsset> AudioFileConverter::assetMergingFiles(
+    const QVariantList &descriptions, bool alwaysAddAudioMix, bool canReturnPartialAsset, Error *error) {
+    const auto composition = compositionFromSourceFileDescription(descriptions, canReturnPartialAsset, error);
+    return composition
+               ? composition->createCompositionForPlayback(alwaysAddAudioMix, canReturnPartialAsset, error)
+               : std::nullopt;
+}
+
+AudioAsset AudioFileConverter::assetChangingAsset(
+    const AudioAsset &asset, double playbackRate, bool pitchCorrectionEnabled) {
+    AudioAsset changed = asset;
+    if (playbackRate > 0 && playbackRate != 1)
+        for (RenderTrack &track : changed.tracks) {
+            track.rate *= playbackRate;
+            track.keepsPitch = pitchCorrectionEnabled;
+        }
+    return changed;
+}
+
+double AudioFileConverter::gainDBForVolumeBoost(double volumeBoost) {
+    return volumeBoost > 0 ? 10 * std::log10(float(0.58 / volumeBoost + 1)) : 0;
+}
+
+bool AudioFileConverter::setVolumeBoost(double volumeBoost, const AudioAsset &asset) {
+    bool isSet = false;
+    for (const RenderTrack &track : asset.tracks)
+        if (track.boost) {
+            track.boost->setGain(float(gainDBForVolumeBoost(volumeBoost)));
+            isSet = true;
+        }
+    return isSet;
+}

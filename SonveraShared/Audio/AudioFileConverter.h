@@ -1,0 +1,77 @@
+#pragma once
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Audio/AudioFileWriter.h"
+#include "SonveraShared/Audio/KTAVComposition.h"
+
+/// Turns a memo's edit list into sound that can be played, or into one new file.
+///
+/// An edit list is a list of maps with the keys below; the stretches follow each other without gaps. May be
+/// used from any thread.
+class AudioFileConverter {
+public:
+    static bool AACEncoderAvailable();
+    /// The same list; a length of 0 goes, which means the same: up to the file's end.
+    static QVariantList sourceDescriptionsRemovingZeroLengthDescriptionFrom(const QVariantList &descriptions);
+    /// Whether both files hold the same sound, whatever else they hold. False where one can't be read to its
+    /// end.
+    static bool audioContentsEqualAtURL(const Url &first, const Url &second);
+
+    /// Nothing when a source can't be read, unless the part that can be read may be returned. In either case
+    /// the error is that of the first unreadable source and names all of them under
+    /// AudioFileConverterUnreadableURLsKey.
+    static std::optional<KTAVComposition> compositionFromSourceFileDescription(
+        const QVariantList &descriptions, bool canReturnPartialComposition = false, Error *error = nullptr);
+    /// The sources that can be reached but hold no sound, so that a repair may help. The error is that of one
+    /// that can't be reached.
+    static QList<Url> problematicFilesMergingFiles(const QVariantList &descriptions, Error *error = nullptr);
+    /// For the player: RenderGraph(asset->tracks, asset->format()). With `alwaysAddAudioMix` its boost can be
+    /// switched on later. Errors as above.
+    static std::optional<AudioAsset> assetMergingFiles(const QVariantList &descriptions,
+        bool alwaysAddAudioMix = false, bool canReturnPartialAsset = false, Error *error = nullptr);
+    /// Played that much faster, its pitch kept or following. 0 and 1 leave it as it is.
+    static AudioAsset assetChangingAsset(
+        const AudioAsset &asset, double playbackRate, bool pitchCorrectionEnabled);
+
+    /// In decibels; the smaller the factor, the louder. 0 is no boost.
+    static double gainDBForVolumeBoost(double volumeBoost);
+    /// Also while the asset, or a copy of it, plays. False where it has nothing to set.
+    static bool setVolumeBoost(double volumeBoost, const AudioAsset &asset);
+
+    /// Comes once, when the work has ended, on the converter's queue. A failure has a reason, and left no
+    /// file; a cancelled export fails with the Cocoa domain's "user cancelled".
+    using Completion = std::function<void(bool isWritten, const Error &error)>;
+
+    // Exports. They return at once with a cancelable progress in seconds of sound, and run one after the
+    // other, at a lower priority than recording and playing. The file takes its name when it's finished;
+    // until then, whatever had that name stays.
+    //
+    // What the settings leave open (a sample rate or channel count of 0) is taken from the sources. Where
+    // these have the format that is asked for, their sound isn't encoded again, except around the cuts.
+
+    static KTNSProgress::Pointer convertAsset(const AudioAsset &asset, const Url &writingToURL,
+        const AudioFileSettings &settings, const Completion &completionHandler);
+    /// With `ignoringErrors`, what can't be read is left out.
+    static KTNSProgress::Pointer consolidateComposition(const KTAVComposition &composition,
+        const Url &writingURL, const AudioFileSettings &settings, bool ignoringErrors,
+        const Completion &completion);
+    /// The whole file played that much faster, its pitch following, in the file's own format.
+    static KTNSProgress::Pointer convertURL(const Url &url, const Url &writingToURL, double playbackRate,
+        const Completion &completionHandler = {});
+};
+
+/// The source file.
+inline const QString AudioFileConverterSourceDescriptionURL = QStringLiteral("URL");
+/// Seconds into the source; 0 without it.
+inline const QString AudioFileConverterSourceDescriptionFromPosition = QStringLiteral("FromPosition");
+/// Seconds; without it, or 0, up to the source's end.
+inline const QString AudioFileConverterSourceDescriptionLength = QStringLiteral("Length");
+/// A factor, see gainDBForVolumeBoost().
+inline const QString AudioFileConverterSourceDescriptionVolume = QStringLiteral("VolumeBoost");
+/// Frames of the source, counted from the stretch's start, that play without the boost.
+inline const QString AudioFileConverterSourceDescriptionVolumeBoostPosition =
+    QStringLiteral("VolumeBoostPosition");
+
+/// In the user info of an error: the list of sources that were left out, or can't be.
+inline const QString AudioFileConverterUnreadableURLsKey = QStringLiteral("UnreadableURLs");
+inline const QString AudioFileConverterErrorDomain = QStringLiteral("AudioFileConverterErrorDomain");
