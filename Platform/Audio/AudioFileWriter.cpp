@@ -23,8 +23,3 @@ std::unique_ptr<AudioFileWriter> AudioFileWriter::create(
     }
     Q_UNREACHABLE();
 }
-
-std::unique_ptr<AudioFileWriter> AudioFileWriter::openExisting(const QString &path, Error *error) {
-    auto writer = std::make_unique<WavWriter>();
-    return writer->openExisting(path, error) ? std::move(writer) : nullptr;
-}

@@ -43,11 +43,11 @@ public:
     /// Null on failure.
     static std::unique_ptr<AudioFileWriter> create(
         const QString &path, const AudioFileSettings &settings, Placement placement, Error *error = nullptr);
-    /// Goes on with an existing WAV file, as a recording, from its end. Whatever else is in the file stays.
-    static std::unique_ptr<AudioFileWriter> openExisting(const QString &path, Error *error = nullptr);
     /// Without finish(), a recording is finished as well as it can be.
     virtual ~AudioFileWriter() = default;
 
+    /// Of the samples that write() takes.
+    virtual AudioFormat format() const = 0;
     /// Frames in the file.
     virtual qint64 length() const = 0;
     /// The frame that the next write starts with.

@@ -4,26 +4,13 @@
 
 #include <QtEndian>
 
-#include <algorithm>
-
-namespace {
-/// The rate itself, or the nearest above it that AAC knows, up to 48 kHz.
-int encodableRate(int sampleRate) {
-    constexpr int rates[] = {
-        7350, 8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 64000, 88200, 96000};
-    if (std::find(std::begin(rates), std::end(rates), sampleRate) != std::end(rates))
-        return sampleRate;
-    return *std::lower_bound(std::begin(rates), std::begin(rates) + 9, sampleRate);
-}
-} // namespace
-
 bool M4aWriter::open(
     const QString &path, const AudioFileSettings &settings, Placement placement, Error *error) {
-    const AudioFormat format{encodableRate(settings.format.sampleRate), settings.format.channels};
-    if (format != settings.format)
-        m_converter = std::make_unique<AudioConverter>(settings.format, format);
-    const int bitRate = settings.bitRate ? settings.bitRate
-                                         : aacBitRate(format.sampleRate, settings.quality) * format.channels;
+    m_format = settings.format;
+    const AudioFormat format{aacSampleRate(m_format.sampleRate), m_format.channels};
+    if (format != m_format)
+        m_converter = std::make_unique<AudioConverter>(m_format, format);
+    const int bitRate = aacBitRate(settings, format);
     m_encoder = AacEncoder::create(format, bitRate, error);
     if (!m_encoder || !m_target.open(path, placement, error))
         return false;

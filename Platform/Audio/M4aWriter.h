@@ -11,6 +11,7 @@ public:
     ~M4aWriter() override;
     bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
 
+    AudioFormat format() const override { return m_format; }
     qint64 length() const override { return m_length; }
     bool write(const float *samples, qint64 frames, Error *error) override;
     bool finish(Error *error) override;
@@ -22,6 +23,7 @@ private:
     void writeMinorVersion(quint32 version);
 
     NewFile m_target;
+    AudioFormat m_format;
     std::unique_ptr<LibavFile> m_io;
     std::unique_ptr<AVFormatContext, LibavDeleter<avformat_free_context>> m_container;
     std::unique_ptr<AacEncoder> m_encoder;

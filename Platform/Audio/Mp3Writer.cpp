@@ -6,6 +6,7 @@ static int variableQuality(int quality) {
 
 bool Mp3Writer::open(
     const QString &path, const AudioFileSettings &settings, Placement placement, Error *error) {
+    m_format = settings.format;
     m_encoder = Mp3Encoder::create({settings.format, 0, false, settings.bitRateMode, settings.bitRate,
                                        variableQuality(settings.quality)},
         error);

@@ -8,6 +8,7 @@ public:
     ~Mp3Writer() override;
     bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
 
+    AudioFormat format() const override { return m_format; }
     qint64 length() const override { return m_length; }
     bool write(const float *samples, qint64 frames, Error *error) override;
     bool finish(Error *error) override;
@@ -16,6 +17,7 @@ private:
     bool append(const QByteArray &bytes);
 
     NewFile m_target;
+    AudioFormat m_format;
     std::unique_ptr<Mp3Encoder> m_encoder;
     Error m_failure;
     qint64 m_length = 0;

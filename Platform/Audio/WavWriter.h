@@ -9,9 +9,10 @@ class WavWriter final : public AudioFileWriter {
 public:
     ~WavWriter() override;
     bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
+    /// Goes on with an existing file, as a recording, from its end. Whatever else is in the file stays.
+    bool openExisting(const QString &path, Error *error = nullptr);
 
-    bool openExisting(const QString &path, Error *error);
-
+    AudioFormat format() const override { return {int(m_format.sampleRate), m_format.channels}; }
     qint64 length() const override { return m_dataSize / m_format.bytesPerFrame; }
     qint64 position() const override { return m_position / m_format.bytesPerFrame; }
     bool seek(qint64 frame) override;

@@ -1,276 +1,66 @@
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 
-#include "MPEG4/Document.h"
-#include "MPEG4/Track.h"
 #include "Platform/Audio/AacBitRates.h"
-#include "Platform/Audio/AacDecoder.h"
-#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Audio/WavWriter.h"
+#include "SonveraShared/AudioFiles/Mpeg4SoundWriter.h"
 
 #include <algorithm>
-#include <limits>
-
-// Packet i and the one before it together make the frames from i * 1024 on, each with one half of itself. So
-// where new packets meet old ones, both sides must hold the same sound: the new packets begin and end with
-// some of the old sound, encoded again. Encoders also shape the halves differently; of a few places the one
-// is taken where the two sound most like what was there.
 
 namespace {
-constexpr qint64 packetFrames = AacEncoder::FramesInPacket;
-/// How many places are tried for a joint.
-constexpr qint64 jointPlaces = 4;
-/// Packets that the encoder gets before the first that counts, to know the sound.
-constexpr qint64 warmUp = 4;
-
-/// The sound track, or null where packets of another kind or length make its times uncertain. `priming` is
-/// what readers decode before the sound; a trimmed file has `*unread` packets before even that.
-Box *plainSoundTrack(Mpeg4Document &document, int sampleRate, qint64 priming,
-    std::vector<Mpeg4Sample> *samples, qint64 *unread) {
-    Box &movie = document.movie();
-    for (Box *track : tracksOf(movie)) {
-        if (trackTypeOf(*track) != fourCharCode("soun"))
-            continue;
-        auto all = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
-        auto edits = editsOf(*track);
-        qint64 lead = edits.empty() || !all || all->empty() ? 0 : edits.front().mediaStart - priming;
-        *unread = lead / packetFrames;
-        bool isPlain = all && lead >= 0 && lead % packetFrames == 0 && !movie.find("mvex") &&
-                       isSelfContained(*track) && movieTimescale(movie) > 0 &&
-                       trackTimescale(*track) == static_cast<quint32>(sampleRate) && edits.size() <= 1 &&
-                       std::all_of(all->begin(), all->end(), [&](const Mpeg4Sample &sample) {
-                           return sample.description == 1 &&
-                                  (sample.duration == packetFrames || &sample == &all->back());
-                       });
-        if (isPlain)
-            *samples = std::move(*all);
-        return isPlain ? track : nullptr;
+/// A new M4A file grows at its end only. To go elsewhere, it's finished and gone on with as an existing one.
+class NewMpeg4SoundWriter final : public AudioFileWriter {
+public:
+    bool open(const QString &path, const AudioFileSettings &settings, Error *error) {
+        m_settings = settings;
+        m_writer = create(path, settings, Placement::AtOnce, error);
+        return m_writer && m_place.open(path, DiskFile::Mode::Reading, error);
     }
-    return nullptr;
-}
+    AudioFormat format() const override { return m_settings.format; }
+    qint64 length() const override { return m_writer ? m_writer->length() : 0; }
+    qint64 position() const override { return m_writer ? m_writer->position() : 0; }
+    bool seek(qint64 frame) override {
+        frame = std::clamp<qint64>(frame, 0, length());
+        if (!m_writer || m_writer->seek(frame))
+            return bool(m_writer);
+        const bool isFinished = m_writer->finish(&m_failure);
+        m_writer =
+            isFinished ? Mpeg4SoundWriter::open(m_place.currentPath(), m_settings, &m_failure) : nullptr;
+        m_place.close();
+        return m_writer && m_writer->seek(frame);
+    }
+    bool write(const float *samples, qint64 frames, Error *error) override {
+        return m_writer ? m_writer->write(samples, frames, error) : fail(error, m_failure);
+    }
+    bool finish(Error *error) override { return m_writer ? m_writer->finish(error) : fail(error, m_failure); }
 
-bool failAsUnsupported(Error *error, const QString &path) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));
-}
+private:
+    AudioFileSettings m_settings;
+    std::unique_ptr<AudioFileWriter> m_writer;
+    /// Others may rename the file.
+    DiskFile m_place;
+    Error m_failure;
+};
 } // namespace
 
-std::unique_ptr<AudioFileWriter> Mpeg4SoundWriter::open(const QString &path, int quality, Error *error) {
-    auto writer = std::make_unique<Mpeg4SoundWriter>();
-    if (!writer->m_place.open(path, DiskFile::Mode::Writing, error) || !writer->readFile(error))
-        return nullptr;
-    AudioFormat format = writer->m_format;
-    writer->m_bitRate = aacBitRate(format.sampleRate, quality) * format.channels;
-    writer->m_length = writer->m_storedLength = writer->m_position = writer->m_old->length();
-
-    Mpeg4Document document;
-    std::vector<Mpeg4Sample> samples;
-    qint64 unread;
-    if (!document.open(path, DiskFile::Mode::Reading, error))
-        return nullptr;
-    auto encoder = AacEncoder::create(format, writer->m_bitRate, error);
-    if (!encoder)
-        return nullptr;
-    // The first two bytes tell all but extensions, which would show in the format.
-    if (writer->m_old->decoderConfiguration().first(2) != encoder->configuration().first(2) ||
-        !plainSoundTrack(document, format.sampleRate, writer->m_priming, &samples, &unread)) {
-        failAsUnsupported(error, path);
-        return nullptr;
-    }
-    return writer;
-}
-
-Mpeg4SoundWriter::~Mpeg4SoundWriter() {
-    finish(nullptr);
-}
-
-bool Mpeg4SoundWriter::readFile(Error *error) {
-    m_old = AudioFileReader::open(m_place.currentPath(), error);
-    if (!m_old)
-        return false;
-    if (m_old->fileFormat().formatID != AudioFileFormat::Aac || m_old->decoderConfiguration().size() < 2)
-        return failAsUnsupported(error, m_place.path());
-    m_format = m_old->format();
-    m_priming = m_old->packetCount() ? -m_old->firstFrameOf(0) : qint64(AacEncoder::Priming);
-    return true;
-}
-
-bool Mpeg4SoundWriter::seek(qint64 frame) {
-    frame = std::clamp<qint64>(frame, 0, m_length);
-    if (frame != m_position && !m_failure)
-        end(&m_failure);
-    m_position = frame;
-    return true;
-}
-
-bool Mpeg4SoundWriter::write(const float *samples, qint64 frames, Error *error) {
-    if (frames <= 0 || m_failure)
-        return !m_failure || fail(error, m_failure);
-    if ((m_encoder || begin(&m_failure)) && m_encoder->encode(samples, frames, m_packets, &m_failure) &&
-        dropLeadIn(&m_failure)) {
-        m_position += frames;
-        m_length = std::max(m_length, m_position);
-        double waiting = double(m_packets.size() * packetFrames) / m_format.sampleRate;
-        if (!m_latestJoint && waiting > m_pause) {
-            double start = MainLoop::shared().uptime();
-            store(false, &m_failure);
-            // Less often where it takes long: on a slow disk, or in a long file.
-            m_pause = std::max(1.0, (MainLoop::shared().uptime() - start) * 20);
-        }
-    }
-    return !m_failure || fail(error, m_failure);
-}
-
-bool Mpeg4SoundWriter::finish(Error *error) {
-    if (!m_isFinished && !m_failure)
-        end(&m_failure);
-    m_isFinished = true;
-    m_encoder.reset();
-    m_old.reset();
-    m_place.close();
-    return !m_failure || fail(error, m_failure);
-}
-
-bool Mpeg4SoundWriter::begin(Error *error) {
-    if (!readFile(error))
-        return false;
-    m_encoder = AacEncoder::create(m_format, m_bitRate, error);
-    if (!m_encoder)
-        return false;
-    qint64 packet = (m_position + m_priming) / packetFrames;
-    m_latestJoint = std::max<qint64>(packet - 1, 0);
-    qint64 first = std::max<qint64>(packet - jointPlaces - warmUp, 0);
-    m_packets.clear();
-    // The encoder's first packet stands before the first frame.
-    m_next = first - 1;
-    return encodeOld(first * packetFrames - m_priming, m_position, error);
-}
-
-/// Silent where there is no old sound.
-bool Mpeg4SoundWriter::encodeOld(qint64 from, qint64 to, Error *error) {
-    AudioBuffer sound(m_format, to - from);
-    m_old->seek(from);
-    qint64 silent = std::clamp<qint64>(-from, 0, to - from);
-    return m_old->read(sound.samples(silent), to - from - silent, error) >= 0 &&
-           m_encoder->encode(sound.samples(), sound.frames(), m_packets, error);
-}
-
-/// How far the packets `before` and `after` are from the old sound where they meet.
-double Mpeg4SoundWriter::mismatch(const QByteArray &before, const QByteArray &after, qint64 packet) const {
-    constexpr double unusable = std::numeric_limits<double>::max();
-    auto decoder = AacDecoder::create(m_old->decoderConfiguration());
-    if (!decoder)
-        return unusable;
-    decoder->decode(before);
-    AudioBuffer heard = decoder->decode(after), expected(m_format, packetFrames);
-    m_old->seek(packet * packetFrames - m_priming);
-    if (heard.format() != m_format || heard.frames() != packetFrames ||
-        m_old->read(expected.samples(), packetFrames) < 0)
-        return unusable;
-    double sum = 0;
-    for (qint64 i = 0; i < packetFrames * m_format.channels; ++i)
-        sum += std::pow(double(heard.samples()[i]) - double(expected.samples()[i]), 2);
-    return sum;
-}
-
-/// Once the first new packets are there, finds the one that follows the old ones best.
-bool Mpeg4SoundWriter::dropLeadIn(Error *error) {
-    if (!m_latestJoint || m_next + m_packets.size() <= *m_latestJoint)
-        return true;
-    qint64 best = *m_latestJoint;
-    double least = std::numeric_limits<double>::max();
-    for (qint64 packet = best; packet > std::max<qint64>(*m_latestJoint - jointPlaces, 0); --packet) {
-        QByteArray before = m_old->storedPacket(packet - 1, error);
-        if (before.isNull())
-            return false;
-        double difference = mismatch(before, m_packets[packet - m_next].data, packet);
-        if (difference < least) {
-            least = difference;
-            best = packet;
-        }
-    }
-    m_packets.remove(0, best - m_next);
-    m_next = best;
-    m_latestJoint.reset();
-    return true;
-}
-
-/// Finds the old packet that follows the new ones best, and drops the new ones from there on.
-bool Mpeg4SoundWriter::cutAtJoint(qint64 earliest, Error *error) {
-    qint64 best = earliest;
-    double least = std::numeric_limits<double>::max();
-    for (qint64 packet = earliest; packet < earliest + jointPlaces; ++packet) {
-        QByteArray after = m_old->storedPacket(packet, error);
-        if (after.isNull())
-            return false;
-        double difference = mismatch(m_packets[packet - 1 - m_next].data, after, packet);
-        if (difference < least) {
-            least = difference;
-            best = packet;
-        }
-    }
-    m_packets.resize(best - m_next);
-    return true;
-}
-
-bool Mpeg4SoundWriter::end(Error *error) {
-    if (!m_encoder)
-        return true;
-    qint64 joint = (m_position + m_priming + packetFrames - 1) / packetFrames;
-    // The encoder looks ahead, too.
-    qint64 oldEnd = (joint + jointPlaces + 2) * packetFrames - m_priming;
-    bool isEnd = oldEnd >= m_old->length();
-    bool isEncoded =
-        m_position >= m_old->length() || encodeOld(m_position, std::min(oldEnd, m_old->length()), error);
-    bool isStored = isEncoded && m_encoder->drain(m_packets, error) && dropLeadIn(error) &&
-                    (isEnd || cutAtJoint(joint, error)) && store(isEnd, error);
-    m_encoder.reset();
-    return isStored;
-}
-
-/// Puts the packets into the file, in the place of those that are there. At the end nothing follows them.
-bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
-    Mpeg4Document document;
-    QString path;
+std::unique_ptr<AudioFileWriter> openSoundWriter(
+    const QString &path, const AudioFileSettings &settings, Error *error) {
+    using Type = AudioFileSettings::Type;
+    DiskFile file;
     Error problem;
-    do {
-        path = m_place.currentPath();
-        if (!document.open(path, DiskFile::Mode::Writing, &problem) && path == m_place.currentPath())
-            return fail(error, problem);
-    } while (!document.isOpen());
-    std::vector<Mpeg4Sample> samples;
-    qint64 unread;
-    Box *track = plainSoundTrack(document, m_format.sampleRate, m_priming, &samples, &unread);
-    qint64 end = m_next + m_packets.size(), count = static_cast<qint64>(samples.size()) - unread;
-    // Somebody else has changed the sound.
-    if (!track || m_next > count)
-        return fail(error, Error::cocoa(CocoaError::FileWriteUnknown, path));
-    samples.resize(static_cast<size_t>(unread + (isEnd ? end : std::max(end, count))));
-    for (qint64 i = 0; i < m_packets.size(); ++i) {
-        const AacEncoder::Packet &packet = m_packets[i];
-        samples[static_cast<size_t>(unread + m_next + i)] = {.offset = document.addMedia(packet.data),
-            .size = static_cast<quint32>(packet.data.size()),
-            .duration = static_cast<quint32>(packet.frames)};
+    if (!file.open(path, DiskFile::Mode::Reading, &problem) && !problem.isNoSuchFile()) {
+        fail(error, problem);
+        return nullptr;
     }
-    Box &movie = document.movie();
-    // So that the length is exact.
-    setMovieTimescale(movie, static_cast<quint32>(m_format.sampleRate));
-    setTrackSamples(movie, *track, samples);
-
-    m_storedLength = isEnd ? m_length : std::max(m_storedLength, end * packetFrames - m_priming);
-    auto edits = editsOf(*track);
-    if (count == 0)
-        edits = {{.mediaStart = m_priming}};
-    if (!edits.empty()) {
-        auto shown = static_cast<quint64>(m_storedLength);
-        edits.back().duration = shown;
-        setEdits(*track, edits);
-        setTrackDuration(*track, shown);
-        setMovieDuration(movie, std::max(movieDuration(movie), shown));
+    if (file.size() > 0) {
+        if (file.readAt(0, 4) != "RIFF")
+            return Mpeg4SoundWriter::open(path, settings, error);
+        auto writer = std::make_unique<WavWriter>();
+        return writer->openExisting(path, error) ? std::move(writer) : nullptr;
     }
-    if (!document.commit(error))
-        return false;
-    // It may be another file now. If there is none, that one was renamed in this moment and is still known.
-    if (DiskFile place; place.open(path, DiskFile::Mode::Writing))
-        m_place = std::move(place);
-    m_next = end;
-    m_packets.clear();
-    return true;
+    if (settings.type != Type::M4a)
+        return AudioFileWriter::create(path, settings, AudioFileWriter::Placement::AtOnce, error);
+    AudioFileSettings possible = settings;
+    possible.format.sampleRate = aacSampleRate(settings.format.sampleRate);
+    auto writer = std::make_unique<NewMpeg4SoundWriter>();
+    return writer->open(path, possible, error) ? std::move(writer) : nullptr;
 }

@@ -2,6 +2,7 @@
 #include "Platform/Audio/AacEncoder.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
+#include "Platform/Audio/WavWriter.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/Sounds.h"
 
@@ -259,6 +260,11 @@ TEST_F(AudioFileWriterTest, GrowingWavFileTakesChunks) {
     EXPECT_LT(QFile(path).size(), 5 * 16001 * 3 + 100);
 }
 
+static std::unique_ptr<AudioFileWriter> openExisting(const QString &path) {
+    auto writer = std::make_unique<WavWriter>();
+    return writer->openExisting(path) ? std::move(writer) : nullptr;
+}
+
 TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
     constexpr quint32 Title = fourCharCode("SVif");
     const AudioFormat format{16000, 1};
@@ -271,7 +277,7 @@ TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
 
     const AudioBuffer added = tone(format, 1, 700);
     const auto writeAt = [&](qint64 frame) {
-        auto writer = AudioFileWriter::openExisting(path);
+        const auto writer = openExisting(path);
         ASSERT_TRUE(writer);
         EXPECT_EQ(writer->position(), expected.frames());
         EXPECT_TRUE(writer->seek(frame) && write(*writer, added));
@@ -325,7 +331,7 @@ TEST_F(AudioFileWriterTest, InterruptedAtAnyWriteAWavFileKeepsItsTitle) {
             file.close();
             {
                 FailingFileWrites interrupted(failing, ENOSPC, one.once);
-                const auto writer = AudioFileWriter::openExisting(path);
+                const auto writer = openExisting(path);
                 ASSERT_TRUE(writer);
                 writer->write(sound.samples(), one.written) && writer->write(sound.samples(), one.written);
                 writer->finish();

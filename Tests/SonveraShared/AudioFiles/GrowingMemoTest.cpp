@@ -8,10 +8,6 @@
 
 #include <thread>
 
-static std::unique_ptr<AudioFileWriter> goOn(const QString &path) {
-    return path.endsWith(".m4a") ? Mpeg4SoundWriter::open(path) : AudioFileWriter::openExisting(path);
-}
-
 // A memo is recorded on while the user names it, sets bookmarks and gets a transcript.
 TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
     const AudioFormat format{16000, 1};
@@ -23,7 +19,7 @@ TEST(GrowingMemoTest, KeepsWhatIsRecordedAndWhatIsSaved) {
         saveSound(path, sound);
         const auto memo = [&] { return RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false)); };
         ASSERT_TRUE(memo()->saveMetadata({{"uid", "U-1"}}));
-        const auto writer = goOn(path);
+        const auto writer = openSoundWriter(path);
         ASSERT_TRUE(writer);
 
         std::atomic<bool> isRecording = true;
@@ -102,7 +98,7 @@ TEST(GrowingMemoTest, GoesOnAfterATakeWithoutSound) {
         EXPECT_EQ(memo->loadAudioPropertiesAndReturnError().value("duration"), 0.0);
         EXPECT_FALSE(memo->needsRepair());
         EXPECT_TRUE(memo->saveBookmarks(*make<BookmarkList>()));
-        const auto writer = goOn(path);
+        const auto writer = openSoundWriter(path);
         ASSERT_TRUE(writer);
         EXPECT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
         EXPECT_EQ(AudioFileReader::open(path)->length(), sound.frames());

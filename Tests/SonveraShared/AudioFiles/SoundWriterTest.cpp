@@ -1,6 +1,8 @@
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "MPEG4/MP4File.h"
 #include "MPEG4/Track.h"
+#include "Platform/Audio/AacEncoder.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -54,7 +56,7 @@ protected:
 
     std::unique_ptr<AudioFileWriter> open() {
         Error error;
-        auto writer = Mpeg4SoundWriter::open(path, 64, &error);
+        auto writer = openSoundWriter(path, {}, &error);
         EXPECT_TRUE(writer) << error.localizedDescription().toStdString();
         return writer;
     }
@@ -252,7 +254,54 @@ TEST_F(SoundWriterTest, RefusesOtherFiles) {
     for (const QStringList &options : kinds) {
         makeSoundFile(path, 1, options);
         Error error;
-        EXPECT_FALSE(Mpeg4SoundWriter::open(path, 64, &error));
+        EXPECT_FALSE(openSoundWriter(path, {}, &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FeatureUnsupported));
     }
+}
+
+TEST_F(SoundWriterTest, GoesAnywhereInANewFile) {
+    const struct {
+        const char *name;
+        AudioFileSettings settings;
+        AudioFormat format;
+    } cases[] = {
+        {"a.m4a", {.format = {16000, 1}}, {16000, 1}},
+        {"b.m4a", {.format = {37000, 2}}, {44100, 2}},
+        {"a.wav", {.type = AudioFileSettings::Type::Wav, .format = {37000, 2}}, {37000, 2}},
+    };
+    for (const auto &[name, settings, format] : cases) {
+        SCOPED_TRACE(name);
+        path = folder.filePath(name);
+        expected = AudioBuffer(format);
+        codingNoise = 0.04;
+        Error error;
+        auto writer = openSoundWriter(path, settings, &error);
+        ASSERT_TRUE(writer) << error.localizedDescription().toStdString();
+        ASSERT_EQ(writer->format(), format);
+        put(*writer, ticking(format, 3, 300));
+        EXPECT_TRUE(writer->seek(format.sampleRate + 7));
+        put(*writer, ticking(format, 1, 700));
+        path = folder.filePath(QString("renamed ") + name);
+        ASSERT_TRUE(QFile::rename(folder.filePath(name), path));
+        EXPECT_TRUE(writer->seek(writer->length()));
+        put(*writer, ticking(format, 1, 500));
+        EXPECT_TRUE(writer->finish());
+        expectSound();
+
+        // Its own format rules.
+        writer = openSoundWriter(path, {.type = AudioFileSettings::Type::Mp3, .format = {8000, 1}});
+        ASSERT_TRUE(writer);
+        EXPECT_EQ(writer->format(), format);
+        EXPECT_EQ(writer->position(), 4 * format.sampleRate);
+    }
+}
+
+TEST_F(SoundWriterTest, ReplacesNoFileThatItCantRead) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("something else") > 0);
+    file.close();
+    Error error;
+    EXPECT_FALSE(openSoundWriter(path, {.format = {16000, 1}}, &error));
+    EXPECT_TRUE(error);
+    EXPECT_EQ(file.size(), 14);
 }
