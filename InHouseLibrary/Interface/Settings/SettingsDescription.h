@@ -4,6 +4,11 @@
 
 #include <functional>
 
+/// Posted on the main thread when the settings were left and values had changed; their keys stand under
+/// "keys".
+inline const QString kKTSettingsChangedNotification = QStringLiteral("SettingsChangedNotification");
+inline const QString KTSettingsChangedNotificationKeyKeySet = QStringLiteral("keys");
+
 /// The settings description of that name among the resources, or in the file at that path. Empty when there
 /// is none.
 QVariantMap settingsDescriptionFromFile(const QString &name);

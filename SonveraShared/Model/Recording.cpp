@@ -1,0 +1,296 @@
+#include "SonveraShared/Model/Recording.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+const QString Recording::titleKey = QStringLiteral("title");
+const QString Recording::dateKey = QStringLiteral("date");
+const QString Recording::starKey = QStringLiteral("star");
+const QString Recording::durationKey = QStringLiteral("duration");
+const QString Recording::tagsKey = QStringLiteral("tags");
+const QString Recording::volumeKey = QStringLiteral("volume");
+const QString Recording::downloadedKey = QStringLiteral("downloaded");
+const QString Recording::reminderDateKey = QStringLiteral("reminderDate");
+const QString Recording::reminderActiveKey = QStringLiteral("reminderActive");
+const QString Recording::deletedKey = QStringLiteral("deleted");
+const QString Recording::totalProgressKey = QStringLiteral("totalProgress");
+const QString Recording::fileNameKey = QStringLiteral("fileName");
+const QString Recording::lastPositionKey = QStringLiteral("lastPosition");
+const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionType");
+const QString Recording::fileSizeKey = QStringLiteral("fileSize");
+const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
+const QString Recording::descriptionRecordingKey = QStringLiteral("Recording");
+const QString Recording::conversionSourceDescriptionsKey = QStringLiteral("SourceDescriptions");
+const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
+
+void Recording::init(const std::shared_ptr<RecordingList> &list) {
+    m_list = list;
+}
+
+void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list) {
+    m_list = list;
+    m_row = row;
+    m_database = database;
+    m_isHydrated = true;
+    if (row.isFileBehind)
+        m_fileChanges.mark();
+}
+
+Recording::~Recording() = default;
+
+void Recording::markChanged(unsigned changed) {
+    if (changed & Row)
+        m_rowChanges.mark();
+    if (changed & File) {
+        m_fileChanges.mark();
+        m_row.isFileBehind = true;
+    }
+}
+
+void Recording::markAllDirty() {
+    const std::lock_guard lock(monitor());
+    markChanged(Row | File);
+}
+
+void Recording::identityDidChange() {
+    if (const auto list = m_list.lock())
+        list->recordingDidChangeIdentity(*this);
+}
+
+void Recording::orderDidChange(const QString &key) {
+    if (const auto list = m_list.lock())
+        list->recordingDidChangeOrder(sharedFrom(this), key);
+}
+
+void Recording::setTitle(const QString &title) {
+    const QString oldTitle = this->title();
+    if (!change(&RecordingRow::title, title, titleKey))
+        return;
+    memosLogger()->info("Renaming memo (%@): \"%@\" to \"%@\"", uid(), oldTitle, title);
+    {
+        const std::lock_guard lock(monitor());
+        m_needsFileNameUpdateUsingTitle |= !m_row.fileName.isEmpty();
+    }
+    scheduleNotificationOrDueIfNeeded();
+}
+
+void Recording::setUid(const QString &uid) {
+    const QString oldUid = this->uid();
+    if (oldUid == uid)
+        return;
+    if (reminderDate())
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(oldUid);
+    change(&RecordingRow::uid, uid, QStringLiteral("uid"));
+    identityDidChange();
+    scheduleNotificationOrDueIfNeeded();
+}
+
+void Recording::setUidWithRandomValue() {
+    setUid(Bookmark::generateUID());
+}
+
+void Recording::setDate(const std::optional<Date> &date) {
+    change(&RecordingRow::date, date, dateKey);
+}
+
+void Recording::setDuration(double duration) {
+    change(&RecordingRow::duration, duration, durationKey);
+}
+
+void Recording::setFileSize(quint64 size) {
+    change(&RecordingRow::fileSize, size, fileSizeKey);
+}
+
+void Recording::setDownloaded(bool downloaded) {
+    change(&RecordingRow::downloaded, downloaded, downloadedKey);
+}
+
+void Recording::setVolume(double volume) {
+    change(&RecordingRow::volume, volume, volumeKey);
+}
+
+void Recording::setVolumeBoostPosition(quint64 position) {
+    change(&RecordingRow::volumeBoostPosition, position, volumeBoostPositionKey);
+}
+
+void Recording::setStar(qint32 star) {
+    change(&RecordingRow::star, star, starKey);
+}
+
+void Recording::setTags(const QString &tags) {
+    change(&RecordingRow::tags, tags, tagsKey);
+}
+
+void Recording::setTranscriptionType(qint64 type) {
+    change(&RecordingRow::transcriptionType, type, transcriptionTypeKey);
+}
+
+void Recording::setLastPosition(double seconds) {
+    change(&RecordingRow::lastPosition, seconds, lastPositionKey, Row);
+}
+
+double Recording::sampleRate() const {
+    const double rate = hydratedValue(&RecordingRow::sampleRate);
+    if (rate == 0)
+        loading().queueFileInfoDataRecalculation();
+    return rate;
+}
+
+void Recording::setSampleRate(double rate) {
+    if (duration() <= 0)
+        change(&RecordingRow::sampleRate, rate, QStringLiteral("sampleRate"), Row);
+}
+
+quint32 Recording::numberOfChannels() const {
+    const quint32 channels = hydratedValue(&RecordingRow::numberOfChannels);
+    if (channels == 0)
+        loading().queueFileInfoDataRecalculation();
+    return channels;
+}
+
+void Recording::setNumberOfChannels(quint32 channels) {
+    if (duration() <= 0)
+        change(&RecordingRow::numberOfChannels, channels, QStringLiteral("numberOfChannels"), Row);
+}
+
+void Recording::setNumberOfChannelsForce(quint32 channels) {
+    const std::lock_guard lock(monitor());
+    m_row.numberOfChannels = channels;
+}
+
+void Recording::setFileName(const QString &name, bool isUbiquitous) {
+    const QString oldName = fileName();
+    if (oldName == name)
+        return;
+    hydrate();
+    const Url folder = isUbiquitous ? ubiquitousReferenceURL() : localReferenceURL();
+    {
+        const ChangeScope scope(this, fileNameKey);
+        const std::lock_guard lock(monitor());
+        m_row.fileName = name;
+        m_row.ubiquitous = isUbiquitous ? 1 : -1;
+        m_currentURL = {};
+        if (!name.isEmpty() && !oldName.isEmpty()) {
+            for (QVariant &segment : m_row.sourceFileDescriptions) {
+                QVariantMap description = segment.toMap();
+                QVariant &url = description[AudioFileConverterSourceDescriptionURL];
+                if (url.value<Url>().lastPathComponent() != oldName)
+                    continue;
+                url = QVariant::fromValue(folder.appendingPathComponent(name));
+                segment = description;
+            }
+        }
+        markChanged(Row);
+        m_reservedNames.removeIf([&](const ReservedFileName &reserved) { return *reserved == oldName; });
+        if (const ReservedFileName reserved = name.isEmpty() ? nullptr : reserveFileName(name))
+            m_reservedNames.append(reserved);
+    }
+    if (!oldName.isEmpty())
+        moveStoredBookmarks(oldName, name);
+    identityDidChange();
+}
+
+QVariant Recording::valueForKey(const QString &key) const {
+    const auto dateValue = [](const std::optional<Date> &date) {
+        return date ? QVariant::fromValue(*date) : QVariant();
+    };
+    if (key == titleKey)
+        return title();
+    if (key == fileNameKey)
+        return fileName();
+    if (key == dateKey)
+        return dateValue(date());
+    if (key == starKey)
+        return star();
+    if (key == durationKey)
+        return duration();
+    if (key == fileSizeKey)
+        return fileSize();
+    if (key == tagsKey)
+        return tags();
+    if (key == volumeKey)
+        return volume();
+    if (key == volumeBoostPositionKey)
+        return volumeBoostPosition();
+    if (key == downloadedKey)
+        return downloaded();
+    if (key == reminderDateKey)
+        return dateValue(reminderDate());
+    if (key == reminderActiveKey)
+        return isReminderActive();
+    if (key == lastPositionKey)
+        return lastPosition();
+    if (key == transcriptionTypeKey)
+        return transcriptionType();
+    if (key == deletedKey)
+        return isDeleted();
+    if (key == totalProgressKey)
+        return variantOf(totalProgress());
+    return Object::valueForKey(key);
+}
+
+QString Recording::description() const {
+    return ::format("<Recording: %p: %@; %@>", quintptr(this), title(), currentURL().toString());
+}
+
+double Recording::volumeBoostFromVolume(double volume) {
+    return volume >= 0.001 ? 0.58 / volume + 1 : 0;
+}
+
+double Recording::dBIVolume() const {
+    const double factor = volume();
+    return factor <= 0.001 ? 0 : 0.0088 / factor;
+}
+
+void Recording::setDBIVolume(double value) {
+    constexpr double loudest = 0.0044, faintest = 580;
+    if (value >= 2)
+        setVolume(loudest);
+    else
+        setVolume(value <= 0.000003793 ? faintest : std::min(0.0088 / value, faintest));
+}
+
+double Recording::sampleRateFromQuality(quint64 quality) {
+    switch (quality) {
+    case 1:
+        return 16000;
+    case 2:
+        return 44100;
+    case 3:
+        return 48000;
+    default:
+        return 8000;
+    }
+}
+
+quint64 Recording::qualityFromSampleRate(double sampleRate) {
+    switch (qint64(sampleRate)) {
+    case 16000:
+    case 22050:
+        return 1;
+    case 44100:
+        return 2;
+    case 48000:
+        return 3;
+    default:
+        return 0;
+    }
+}
+
+bool Recording::containsAudio() const {
+    {
+        const std::lock_guard lock(monitor());
+        if (m_row.fileName.isEmpty() && m_currentURL.isNull() && m_row.sourceFileDescriptions.isEmpty())
+            return false;
+    }
+    return fileSize() != 0 ||
+           KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::size).toULongLong() != 0;
+}
+
+QString Recording::format() const {
+    return currentURL().pathExtension().toLower();
+}

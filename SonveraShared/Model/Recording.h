@@ -1,0 +1,543 @@
+#pragma once
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "SonveraShared/Bookmarks/BookmarkList.h"
+#include "SonveraShared/Model/MemoFileLock.h"
+#include "SonveraShared/Model/RecordingDatabase.h"
+#include "SonveraShared/Model/ReservedFileName.h"
+#include "SonveraShared/Transcription/SVTranscription.h"
+
+#include <QSet>
+
+#include <array>
+
+class DispatchQueue;
+class KTNSLogger;
+class RecordingList;
+
+/// What decides a memo's place in a sorted list.
+struct RecordingSortKeys {
+    std::optional<Date> date;
+    /// The title without its cases, then the title itself, so that no two titles but equal ones tie.
+    QString title;
+    std::optional<Date> reminderDate;
+    qint32 star = 0;
+    double duration = 0;
+
+    bool operator==(const RecordingSortKeys &) const = default;
+    // -1 when the first comes before the second, 1 when it comes after, else 0.
+    static int compareDates(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareDatesOlderFirst(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareNames(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareNamesZA(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareReminderDates(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareStarsAndDates(const RecordingSortKeys &one, const RecordingSortKeys &other);
+    static int compareDuration(const RecordingSortKeys &one, const RecordingSortKeys &other);
+};
+
+/// How descriptions of sound become one file.
+struct RecordingMergeOptions {
+    /// In Hz; 0 keeps the sources'.
+    double sampleRate = 0;
+    /// 0 and 1 leave the speed as it is.
+    double playbackRate = 0;
+    bool pitchCorrectionEnabled = false;
+    /// The new file's extension.
+    QString format;
+    /// The sources belong to the memo and go once its row names the new file. Never one that another memo
+    /// uses.
+    bool recordingOwnsFiles = false;
+    bool useTrashcan = false;
+    /// Leaves out what can't be read. Such a source stays, and the others go to the trash.
+    bool canConvertPartially = false;
+};
+
+/// A voice memo: an audio file in the local or the cloud's recordings folder, with all that belongs to it.
+///
+/// Any thread may use one; RecordingList makes and deletes them. The file is the truth, and the database row
+/// its copy. Changes are in the row after the next commit at once, and in the file as soon as nobody else
+/// writes it. Observers are told on the thread that makes the change, also when a value is set to what it
+/// was.
+///
+/// The main thread never waits for a file: what isn't loaded is answered empty there and comes later, with a
+/// notice to observers.
+///
+/// Locks, in the order in which they are taken: the file lock, the commit lock, the list's index, the
+/// monitor, the database's own. Under the last three, nothing is called that could call back.
+class Recording : public Object, public KTNSProgressListeningDelegate, public FilePresenter {
+public:
+    using Pointer = std::shared_ptr<Recording>;
+
+    // Observable keys. "downloaded" is the sent flag.
+    static const QString titleKey, dateKey, starKey, durationKey, tagsKey, volumeKey, downloadedKey,
+        reminderDateKey, reminderActiveKey, deletedKey, totalProgressKey, fileNameKey, lastPositionKey,
+        transcriptionTypeKey, fileSizeKey, volumeBoostPositionKey;
+
+    /// Without a row, uid or file: to read a file outside the list, or to carry bookmarks and a transcript.
+    void init(const std::shared_ptr<RecordingList> &list = nullptr);
+    /// The memo of a row, with nothing to be saved.
+    void init(const RecordingRow &row, const RecordingDatabase::Pointer &database,
+        const std::shared_ptr<RecordingList> &list);
+    /// Another memo object with the same values, unsaved changes and row.
+    Pointer copy() const;
+    ~Recording() override;
+
+    // The record. A memo without a row reads its file at the first of these calls, the title, uid, date and
+    // file name apart.
+
+    QString title() const { return value(&RecordingRow::title); }
+    /// Renames the file at the next commit.
+    void setTitle(const QString &title);
+    QString uid() const { return value(&RecordingRow::uid); }
+    /// The reminder goes on under the new one.
+    void setUid(const QString &uid);
+    void setUidWithRandomValue();
+    std::optional<Date> date() const { return value(&RecordingRow::date); }
+    void setDate(const std::optional<Date> &date);
+    /// Seconds.
+    double duration() const { return hydratedValue(&RecordingRow::duration); }
+    void setDuration(double duration);
+    quint64 fileSize() const { return hydratedValue(&RecordingRow::fileSize); }
+    void setFileSize(quint64 size);
+    bool downloaded() const { return hydratedValue(&RecordingRow::downloaded); }
+    void setDownloaded(bool downloaded);
+    /// 0 for no boost; the smaller, the louder.
+    double volume() const { return hydratedValue(&RecordingRow::volume); }
+    void setVolume(double volume);
+    /// Frames that play without the boost.
+    quint64 volumeBoostPosition() const { return hydratedValue(&RecordingRow::volumeBoostPosition); }
+    void setVolumeBoostPosition(quint64 position);
+    qint32 star() const { return hydratedValue(&RecordingRow::star); }
+    void setStar(qint32 star);
+    QString tags() const { return hydratedValue(&RecordingRow::tags); }
+    void setTags(const QString &tags);
+    qint64 transcriptionType() const { return hydratedValue(&RecordingRow::transcriptionType); }
+    void setTranscriptionType(qint64 type);
+    /// Kept in the row only.
+    double lastPosition() const { return value(&RecordingRow::lastPosition); }
+    void setLastPosition(double seconds);
+    /// 0 while it isn't known; then it's being found out.
+    double sampleRate() const;
+    /// Only for a memo that has no sound yet.
+    void setSampleRate(double rate);
+    quint32 numberOfChannels() const;
+    void setNumberOfChannels(quint32 channels);
+    void setNumberOfChannelsForce(quint32 channels);
+    /// The take's number where long recordings are split.
+    qint64 recordingNumber() const { return m_recordingNumber; }
+    void setRecordingNumber(qint64 number) { m_recordingNumber = number; }
+
+    qint64 primaryKey() const { return value(&RecordingRow::primaryKey); }
+    std::shared_ptr<RecordingList> recordingList() const { return m_list.lock(); }
+    /// Whether it was removed from the database.
+    bool isDeleted() const { return m_isDeleted; }
+    QVariant valueForKey(const QString &key) const override;
+    QString description() const;
+
+    /// 0.58 / volume + 1; 0 for no boost.
+    static double volumeBoostFromVolume(double volume);
+    /// The volume as the slider shows it, from 0 to 2.
+    double dBIVolume() const;
+    void setDBIVolume(double value);
+    static double sampleRateFromQuality(quint64 quality);
+    static quint64 qualityFromSampleRate(double sampleRate);
+    bool containsAudio() const;
+    /// The file's extension in lower case.
+    QString format() const;
+
+    RecordingSortKeys sortKeys() const;
+    // -1 when this one comes first, 1 when it comes after the other, else 0.
+    int compareDates(const Recording &other) const;
+    int compareDatesOlderFirst(const Recording &other) const;
+    int compareNames(const Recording &other) const;
+    int compareNamesZA(const Recording &other) const;
+    int compareReminderDates(const Recording &other) const;
+    int compareStarsAndDates(const Recording &other) const;
+    int compareDuration(const Recording &other) const;
+
+    // Loading and saving
+
+    /// Whether all values are known. Those of a row always are.
+    bool isHydrated() const;
+    /// Reads the file if they aren't. A failure leaves them unknown.
+    void hydrate() const;
+    /// The file wins over unsaved changes.
+    void forceHydrateFromFile();
+    void hydrateBookmarks();
+    bool isFileDirty() const;
+    bool isDatabaseDirty() const;
+    void markAllDirty();
+    /// Saves when the running download, conversion and repair have ended.
+    void commit();
+    /// Writes the row at once, then what the file lacks. With `synchronously`, waits until nobody else writes
+    /// the file, and answers whether everything is saved; otherwise the file may follow later, and the answer
+    /// is about the row. On the main thread only the second, on a queue.
+    bool commitSynchronously(bool synchronously);
+    /// The row alone. What must not be lost is safe once this has answered true.
+    bool commitRow(Error *error = nullptr);
+    /// Writes the metadata, bookmarks and transcript anew.
+    bool forceCommitToFile();
+    /// Lets go of what can be loaded again.
+    void dehydrate();
+    /// Notes the files, removes the row, then moves the files to the trash, on a queue, and calls the
+    /// completion. Files that other memos use stay.
+    void deleteFromDatabase(const std::function<void()> &completion = {});
+    /// From now on only the file is saved.
+    void databaseDidClose();
+    RecordingDatabase::Pointer database() const;
+
+    // What the file says of its memo
+
+    /// In the form that is stored in the file.
+    QVariantMap infoDictionary() const;
+    static const QStringList &infoKeys();
+    /// Takes the values that have the right kind. Of an edit list that came with a file, only what may belong
+    /// to this memo.
+    void setRecordingInfoFromDictionary(
+        const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting);
+    /// The file's metadata with its audio properties. Empty, with an error, when neither can be read.
+    QVariantMap allInfoDictionaryFromURLCoordinately(const Url &url, Error *error = nullptr);
+    bool hydrateFromCurrentURLAndReturnError(Error *error = nullptr);
+    /// The completion hears whether the file was read. It isn't when it hasn't changed since, nor while it's
+    /// written; then there is no error either.
+    using HydrationCompletion = std::function<void(bool isRead, const Error &error)>;
+    void hydrateFromCurrentURLIfNeededForFileModificationDate(
+        const std::optional<Date> &date, const HydrationCompletion &completion = {});
+    std::optional<Date> fileModificationDateWhenHydrated() const;
+
+    /// Duration, size, rate and channels anew from the sound itself.
+    void recalculateFileInfoData() { recalculateFileInfoDataSynchronously(true); }
+    void recalculateFileInfoDataSynchronously(bool synchronously);
+    /// Soon; several requests become one.
+    void queueFileInfoDataRecalculation();
+    void queueFileInfoDataRecalculationAndRepairIfNeeded();
+    void repairFileIfNeeded();
+    /// Once for each memo object.
+    void repairFileAtURL(const Url &url);
+    void requestFileFormatUpdateIfNeeded();
+
+    // Titles and places
+
+    /// With the placeholders filled in for this moment.
+    static QString titleFromFormat(const QString &format);
+    static QString defaultTitle();
+    void updateFileNameUsingTitleIfNeeded();
+
+    static QString documentsReferencePath();
+    /// The local recordings folder.
+    static Url localReferenceURL();
+    /// The cloud's; null when there is none, or it's out of reach.
+    static Url ubiquitousReferenceURL();
+    /// Null for null.
+    static QString absoluteFilePathFor(const QString &fileName);
+    Url localURL() const;
+    Url ubiquitousURL() const;
+    QString fileName() const { return value(&RecordingRow::fileName); }
+    /// Null for a memo without a file. Segments in a file of the old name follow.
+    void setFileName(const QString &name, bool isUbiquitous);
+    /// Where the memo's file is, or would be.
+    Url currentURL() const;
+    /// For a file outside the recordings folders; null for the one inside.
+    void setCurrentURL(const Url &url);
+    bool isCurrentURLUbiquitous() const;
+    void setCurrentURLUbiquitous(bool isUbiquitous);
+    // Move the file into the cloud's folder or out of it; under another name where its own is taken.
+    bool makeRecordingUbiquitous(Error *error = nullptr);
+    bool makeRecordingUnubiquitous(Error *error = nullptr);
+    /// Whether new memos belong in the cloud.
+    static bool useiCloud();
+    static void setUseiCloud(bool useiCloud);
+
+    /// A name that no file of either folder has, no other memo is about to use, and nobody else gets while
+    /// the answer lives.
+    static ReservedFileName reserveUniqueFileName(const QString &extension, const QString &baseName);
+    /// The same without the reservation, for a file that is made or given to a memo at once.
+    static QString uniqueFileNameWithExtension(const QString &extension, const QString &baseName);
+
+    // The file itself
+
+    /// Does the work with the file that it's given. Answers whether it succeeded.
+    using Accessor = std::function<bool(const Url &url, FileCoordinator &coordinator)>;
+    /// For all work with memo files; several jobs run side by side.
+    static const std::shared_ptr<DispatchQueue> &fileOperationQueue();
+    static const std::shared_ptr<KTNSLogger> &iCloudLogger();
+    static const std::shared_ptr<KTNSLogger> &memosLogger();
+    /// The list, so that it isn't told of what its own memos do.
+    std::shared_ptr<FilePresenter> filePresenter() const;
+    /// Holds the file lock while the block runs. A null URL stands for the current one when its turn comes.
+    /// The progress is complete exactly when the block answered true.
+    KTNSProgress::Pointer queueWriteBlock(
+        const Accessor &block, const Url &forURL, unsigned options, bool synchronously);
+    KTNSProgress::Pointer queueWriteBlock(const Accessor &block, bool synchronously = false) {
+        return queueWriteBlock(block, {}, 0, synchronously);
+    }
+    KTNSProgress::Pointer queueReadBlock(const Accessor &block, const Url &forURL, bool synchronously);
+    KTNSProgress::Pointer queueReadBlock(const Accessor &block, bool synchronously = false) {
+        return queueReadBlock(block, {}, synchronously);
+    }
+    /// To read the file until the URL is let go. Waits for a running save, and for the cloud. Null on
+    /// failure.
+    Url coordinateReadingURLError(Error *error = nullptr);
+    /// To write it, alone. The file lock is held until the URL is let go; saves of this memo wait. Null,
+    /// without an error, while another program has the file.
+    Url coordinateWritingURLError(Error *error = nullptr);
+    /// What replaces the file, or moves it, takes this first.
+    const std::shared_ptr<MemoFileLock> &fileLock() const { return m_fileLock; }
+
+    // FilePresenter
+    Url presentedItemUrl() const override { return currentURL(); }
+    std::shared_ptr<DispatchQueue> presentedItemQueue() const override;
+    void relinquishToReader(const std::function<void(const Reacquirer &)> &ready) override;
+    void relinquishToWriter(const std::function<void(const Reacquirer &)> &ready) override;
+    void savePresentedItemChanges(const std::function<void(const Error &)> &done) override;
+    void presentedItemDidMove(const Url &url) override;
+    void presentedItemDidChange() override;
+    void presentedItemDidGainVersion(const Url &version) override;
+    /// Looks for other versions of the file, on a queue, and makes one memo, or several, of them.
+    void checkForConflicts();
+    void checkForConflictsNow();
+
+    // Bookmarks
+
+    /// On the main thread the memo's own list, always the same one: it may be changed there, and fills when
+    /// the bookmarks are loaded. On other threads a copy, loaded first.
+    BookmarkList::Pointer bookmarks();
+    /// From any thread; the memo's own list takes over the content on the main thread.
+    void setBookmarks(const BookmarkList::Pointer &bookmarks);
+    void deleteAllBookmarks();
+    bool areBookmarksDirty() const;
+    // What formats without room for bookmarks keep in a store beside the files. Answer false when the store
+    // refused.
+    static BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName);
+    static bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed);
+    static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
+    void upgradeDBAddingBookmarksText();
+
+    /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.
+    bool containsFileName(const QString &fileName) const;
+    /// The same for a place, and for the files of a running conversion.
+    bool containsURL(const Url &url) const;
+    /// The names of all files that it uses. Answers at once.
+    QStringList usedFileNames() const;
+    /// False only when its files have gone, not when they can't be reached.
+    bool audioFileStillExists() const;
+
+    // The edit list: maps with the keys of AudioFileConverter, all with a URL. Places in it count seconds of
+    // the memo.
+
+    QVariantList sourceFileDescriptions() const {
+        return hydratedValue(&RecordingRow::sourceFileDescriptions);
+    }
+    bool containsSourceFileDescriptions() const { return !sourceFileDescriptions().isEmpty(); }
+    /// One wrong entry clears the list.
+    void setSourceFileDescriptions(const QVariantList &descriptions);
+    double playTimeTillFileDescriptionIndex(qint64 index) const;
+    /// NotFound without a list.
+    qint64 indexOfFileDescriptionForPosition(double position) const;
+    /// Makes room for a take. Answers the new segment's index, NotFound for a memo without sound.
+    qint64 insertFileDescriptionAtPosition(double position);
+    void updateFileDescriptionAtIndex(qint64 index, double withLength);
+    /// Takes as much from what follows as the segment grew. Files that nobody uses any more go, but never the
+    /// memo's own, which holds its title, bookmarks and transcript.
+    void makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLength);
+
+    // Recording descriptions are the same maps with a memo under "Recording" in place of a URL: a range of
+    // that memo as it plays.
+
+    static const QString descriptionRecordingKey;
+    QVariantList recordingDescriptionsChangingPosition(double position, double length, bool normalize) const;
+    /// What is left without that range.
+    QVariantList recordingDescriptionsRemovingPosition(double position, double length, bool normalize) const;
+    // Null lists stand for failure, empty ones for nothing.
+    static std::optional<QVariantList> recordingDescriptionsForDescriptions(
+        const QVariantList &descriptions, double position, double length, Error *error = nullptr);
+    /// Whether the resolved list names the files themselves or temporary copies, which the caller removes.
+    enum class FileOperation { None, Copy, CopyWhatCanBeRead };
+    static std::optional<QVariantList> effectiveRecordingDescriptionsForDescriptions(
+        const QVariantList &descriptions, FileOperation fileOperation, Error *error = nullptr);
+    /// Null when none falls into the descriptions.
+    static BookmarkList::Pointer bookmarksForRecordingDescriptions(
+        const QVariantList &descriptions, double playbackRate);
+    static SVTranscription transcriptionForRecordingDescriptions(
+        const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType);
+
+    // What a running conversion's progress tells: the descriptions, and the place of the new file.
+    static const QString conversionSourceDescriptionsKey, conversionDestinationURLKey;
+    /// Renders the descriptions into the memo's new file; bookmarks and transcript come along. Null while
+    /// another one of this memo runs. Until it has succeeded, and the row is saved, everything stays.
+    KTNSProgress::Pointer mergeRecordingDescriptions(
+        const QVariantList &descriptions, const RecordingMergeOptions &options);
+    void convertSourceFileDescriptionsToFileWithExtension(const QString &extension);
+    KTNSProgress::Pointer convertToAAC(double sampleRate);
+
+    // Running operations. Each slot empties itself when its progress ends. All but the upload count in the
+    // total.
+
+    KTNSProgress::Pointer totalProgress() const { return progressIn(Total); }
+    KTNSProgress::Pointer transcriptionProgress() const { return progressIn(Transcription); }
+    void setTranscriptionProgress(const KTNSProgress::Pointer &progress);
+    KTNSProgress::Pointer downloadProgress() const { return progressIn(Download); }
+    KTNSProgress::Pointer uploadProgress() const { return progressIn(Upload); }
+    void setUploadProgress(const KTNSProgress::Pointer &progress);
+    KTNSProgress::Pointer convertionProgress() const { return progressIn(Conversion); }
+    KTNSProgress::Pointer repairProgress() const { return progressIn(Repair); }
+    bool hasReadPreventingProgress() const;
+    bool hasWritePreventingProgress() const;
+    void progressDidFinish(const KTNSProgress::Pointer &progress) override;
+
+    // Reminder
+
+    std::optional<Date> reminderDate() const { return hydratedValue(&RecordingRow::reminderDate); }
+    void setReminderDate(const std::optional<Date> &date);
+    /// Whether it's due and not dismissed.
+    bool isReminderActive() const;
+    /// One that lies in the future can't be dismissed.
+    void setReminderActive(bool isActive);
+    void scheduleNotificationOrDueIfNeeded();
+
+    // Transcript
+
+    /// Null when there is none; on the main thread also until it's loaded.
+    SVTranscription transcription();
+    void setTranscription(const SVTranscription &transcription);
+    SVTranscription transcriptionFromURLCoordinately(const Url &url);
+
+    // Other forms
+
+    /// The memo's file if asked for, and temporary files with its bookmarks, pictures and transcript.
+    QList<Url> URLsForResourcesIncludingRecording(bool includingRecording);
+    bool hasDictionaryForPasteboard();
+    /// From a type to the file's bytes; empty when it can't be copied.
+    QVariantMap dictionaryForPasteboard();
+    static const QStringList &recognizedFileExtensions();
+    static const QStringList &recognizedUTIs();
+    static bool fileExtensionIsRecognized(const QString &extension);
+    static bool UTIIsRecognized(const QString &type);
+    static QString fileExtensionForUTI(const QString &type);
+    static QString UTIForFileExtension(const QString &extension);
+    /// Takes over the other one's bookmarks. Answers the names, for the user, of what differs and stays. Not
+    /// for the main thread.
+    QStringList updateInfoUsingRecording(const Pointer &other);
+
+private:
+    friend class RecordingList;
+
+    /// Tells what was changed from what was saved, so that a change during a save stays marked.
+    class Changes {
+    public:
+        void mark() { ++m_changed; }
+        bool areUnsaved() const { return m_changed != m_saved; }
+        /// To be noted when the values to be saved are taken, and given to wereSaved() when they are.
+        quint64 current() const { return m_changed; }
+        void wereSaved(quint64 changes) { m_saved = std::max(m_saved, changes); }
+
+    private:
+        quint64 m_changed = 0, m_saved = 0;
+    };
+    enum Changed : unsigned { Row = 1, File = 2 };
+    enum ProgressSlot { Conversion, Total, Transcription, Download, Upload, Repair, ProgressSlotCount };
+
+    template <typename T>
+    T value(T RecordingRow::*field) const {
+        const std::lock_guard lock(monitor());
+        return m_row.*field;
+    }
+    template <typename T>
+    T hydratedValue(T RecordingRow::*field) const {
+        hydrate();
+        return value(field);
+    }
+    /// To find out what isn't known yet, which is no change to those who ask.
+    Recording &loading() const { return const_cast<Recording &>(*this); }
+    /// Every setter's way: notices, the change itself under the monitor, what is to be saved, the place in
+    /// the list. Answers whether the value is another one.
+    template <typename T>
+    bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File);
+    /// With the monitor held.
+    void markChanged(unsigned changed);
+    /// After a change of what the list finds it by. Without the monitor.
+    void identityDidChange();
+    void orderDidChange(const QString &key);
+    /// In the store beside the files, after the memo's file got another name.
+    void moveStoredBookmarks(const QString &fromFileNamed, const QString &toFileNamed);
+
+    /// Of segments, a running conversion and a place outside the recordings folders. Answers at once.
+    QList<Url> usedURLs() const;
+    KTNSProgress::Pointer progressIn(ProgressSlot slot) const;
+    void setProgress(ProgressSlot slot, const KTNSProgress::Pointer &progress);
+    void setConvertionProgress(const KTNSProgress::Pointer &progress) { setProgress(Conversion, progress); }
+    KTNSProgress::Pointer createAndSetDownloadProgressIfNeeded();
+
+    /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
+    bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);
+    bool renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error = nullptr);
+    QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
+    void cancelNotificationAndDue();
+    SVTranscription hydrateTranscription();
+
+    std::weak_ptr<RecordingList> m_list;
+    const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();
+    /// Makes the rows of one memo arrive in the order of their changes. Held for a database call, never for a
+    /// file.
+    std::mutex m_commitLock;
+    std::recursive_mutex m_conflictLock;
+    std::mutex m_transcriptionLoadingLock;
+    std::mutex m_bookmarksLoadingLock;
+
+    // Guarded by the monitor.
+    RecordingRow m_row;
+    RecordingDatabase::Pointer m_database;
+    bool m_isHydrated = false;
+    Url m_currentURL;
+    Changes m_rowChanges, m_fileChanges, m_bookmarkChanges, m_transcriptionChanges;
+    bool m_needsFileNameUpdateUsingTitle = false;
+    /// The memo's names whose files may not be there yet.
+    QList<ReservedFileName> m_reservedNames;
+    std::array<KTNSProgress::Pointer, ProgressSlotCount> m_progresses;
+    /// What the list below holds, for other threads than the main one.
+    QVariantList m_bookmarkElements;
+    bool m_areBookmarksHydrated = false;
+    bool m_areBookmarksInFile = true;
+    /// Pictures that no bookmark uses once the list is saved.
+    QStringList m_unusedPictures;
+    /// Set and not yet written.
+    SVTranscription m_dirtyTranscription;
+    bool m_isTranscriptionKnownEmpty = false;
+
+    /// The main thread's; its observation keeps what is above in step.
+    BookmarkList::Pointer m_bookmarks;
+    Observation m_bookmarksObservation;
+    /// The list's, on the main thread: by which values it stands where it does. Nothing while it isn't in the
+    /// sorted array.
+    std::optional<RecordingSortKeys> m_listedKeys;
+
+    std::atomic<qint64> m_recordingNumber = 0;
+    std::atomic<bool> m_isDeleted = false;
+    /// How many URLs to write the file through are out.
+    std::atomic<int> m_askedWriteCoordinations = 0;
+    std::atomic<bool> m_isEditionDisabled = false;
+    std::atomic<bool> m_isHydratingFromFile = false;
+    std::atomic<bool> m_needsFileRepair = false;
+    std::atomic<bool> m_hasAttemptedRepair = false;
+    std::atomic<bool> m_isFileInfoDataUpdatePending = false;
+    std::atomic<bool> m_hasRequestedFileFormatUpdate = false;
+};
+
+template <typename T>
+bool Recording::change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed) {
+    hydrate();
+    bool isOther = false;
+    {
+        const ChangeScope scope(this, key);
+        const std::lock_guard lock(monitor());
+        isOther = m_row.*field != value;
+        if (isOther) {
+            m_row.*field = value;
+            markChanged(changed);
+        }
+    }
+    if (isOther)
+        orderDidChange(key);
+    return isOther;
+}

@@ -1,0 +1,95 @@
+#include "SonveraShared/Model/RecordingIndex.h"
+
+namespace {
+
+QString keyForName(const QString &name) {
+    return name.normalized(QString::NormalizationForm_C);
+}
+
+} // namespace
+
+void RecordingIndex::insertKeys(const Entry &entry) {
+    if (!entry.uid.isEmpty())
+        m_byUid.insert(entry.uid, entry.recording.get());
+    for (const QString &name : entry.names)
+        m_byName.insert(name, entry.recording.get());
+}
+
+void RecordingIndex::removeKeys(const Entry &entry) {
+    m_byUid.remove(entry.uid, entry.recording.get());
+    for (const QString &name : entry.names)
+        m_byName.remove(name, entry.recording.get());
+}
+
+bool RecordingIndex::add(const Recording::Pointer &recording, Recording::Pointer *taken) {
+    const std::lock_guard lock(m_mutex);
+    if (m_entries.contains(recording.get()))
+        return false;
+    // Read in here, so that the latest change is what stays; a memo's monitor may be taken under this lock.
+    Entry entry{recording, recording->uid(), {}};
+    if (const Recording *other = entry.uid.isEmpty() ? nullptr : m_byUid.value(entry.uid)) {
+        if (taken)
+            *taken = m_entries.value(other).recording;
+        return false;
+    }
+    for (const QString &name : recording->usedFileNames())
+        entry.names.append(keyForName(name));
+    insertKeys(entry);
+    m_entries.insert(recording.get(), entry);
+    return true;
+}
+
+bool RecordingIndex::remove(const Recording &recording) {
+    // Goes after the lock, perhaps as the memo's last pointer.
+    Entry entry;
+    const std::lock_guard lock(m_mutex);
+    entry = m_entries.take(&recording);
+    if (!entry.recording)
+        return false;
+    removeKeys(entry);
+    return true;
+}
+
+void RecordingIndex::update(const Recording &recording) {
+    const std::lock_guard lock(m_mutex);
+    const auto entry = m_entries.find(&recording);
+    if (entry == m_entries.end())
+        return;
+    removeKeys(*entry);
+    entry->uid = recording.uid();
+    entry->names.clear();
+    for (const QString &name : recording.usedFileNames())
+        entry->names.append(keyForName(name));
+    insertKeys(*entry);
+}
+
+bool RecordingIndex::contains(const Recording &recording) const {
+    const std::lock_guard lock(m_mutex);
+    return m_entries.contains(&recording);
+}
+
+QList<Recording::Pointer> RecordingIndex::recordings() const {
+    const std::lock_guard lock(m_mutex);
+    QList<Recording::Pointer> recordings;
+    recordings.reserve(m_entries.size());
+    for (const Entry &entry : m_entries)
+        recordings.append(entry.recording);
+    return recordings;
+}
+
+Recording::Pointer RecordingIndex::recordingForUid(const QString &uid) const {
+    if (uid.isEmpty())
+        return nullptr;
+    const std::lock_guard lock(m_mutex);
+    return m_entries.value(m_byUid.value(uid)).recording;
+}
+
+QList<Recording::Pointer> RecordingIndex::recordingsForFileName(const QString &name) const {
+    if (name.isEmpty())
+        return {};
+    const std::lock_guard lock(m_mutex);
+    QList<Recording::Pointer> recordings;
+    for (const Recording *recording : m_byName.values(keyForName(name)))
+        recordings.append(m_entries.value(recording).recording);
+    return recordings;
+}

@@ -1,0 +1,370 @@
+#include "SonveraShared/Model/RecordingList.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Files/MetadataQuery.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <algorithm>
+
+namespace {
+
+using Keys = RecordingSortKeys;
+
+struct Order {
+    int (*compare)(const Keys &, const Keys &);
+    /// The keys of a memo that decide its place.
+    QStringList keys;
+};
+
+/// Null for an unknown number.
+const Order *orderWithNumber(qint64 number) {
+    static const QList<Order> orders{
+        {Keys::compareDates, {Recording::dateKey}},
+        {Keys::compareNames, {Recording::titleKey}},
+        {Keys::compareReminderDates, {Recording::reminderDateKey, Recording::dateKey}},
+        {Keys::compareStarsAndDates, {Recording::starKey, Recording::dateKey}},
+        {Keys::compareDatesOlderFirst, {Recording::dateKey}},
+        {Keys::compareNamesZA, {Recording::titleKey}},
+        {Keys::compareDuration, {Recording::durationKey}},
+    };
+    return number >= 0 && number < orders.size() ? &orders[number] : nullptr;
+}
+
+struct SharedList {
+    std::mutex mutex;
+    RecordingList::Pointer list;
+};
+
+SharedList &sharedList() {
+    static auto &shared = *new SharedList;
+    return shared;
+}
+
+} // namespace
+
+RecordingList::Pointer RecordingList::sharedRecordingList() {
+    const std::lock_guard lock(sharedList().mutex);
+    if (!sharedList().list)
+        sharedList().list = make<RecordingList>();
+    return sharedList().list;
+}
+
+void RecordingList::setSharedRecordingList(const Pointer &list) {
+    // The old one goes after the lock.
+    Pointer old = list;
+    const std::lock_guard lock(sharedList().mutex);
+    old.swap(sharedList().list);
+}
+
+const std::shared_ptr<DispatchQueue> &RecordingList::listOperationQueue() {
+    static const auto queue = DispatchQueue::serial(QStringLiteral("Memo list"));
+    return queue;
+}
+
+QString RecordingList::descriptionForRecordings(const QList<Recording::Pointer> &recordings) {
+    QStringList texts;
+    for (const auto &recording : recordings)
+        texts.append(format("\"%@\" (%@)", recording->title(), recording->uid()));
+    return texts.join(QStringLiteral(", "));
+}
+
+void RecordingList::init() {
+    KTNSSortedArray::init();
+    setObjectsClass(QStringLiteral("Recording"));
+    setRecordingsSortingType(0);
+    m_presentedItemQueue = DispatchQueue::serial(QStringLiteral("Memo list's files"));
+
+    const std::weak_ptr weak = sharedFrom(this);
+    const auto whenPosted = [&weak](const QString &name, void (RecordingList::*handler)()) {
+        return NotificationCenter::defaultCenter().addObserver(name, [weak, handler](const Notification &) {
+            if (const auto self = weak.lock())
+                (self.get()->*handler)();
+        });
+    };
+    m_settingsObservation = whenPosted(kKTSettingsChangedNotification, &RecordingList::settingsChanged);
+    m_activeObservation =
+        whenPosted(AppLifecycle::didBecomeActive, &RecordingList::applicationDidBecomeActive);
+    m_inactiveObservation =
+        whenPosted(AppLifecycle::willResignActive, &RecordingList::applicationWillResignActive);
+    if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
+        applicationDidBecomeActive();
+}
+
+RecordingList::~RecordingList() {
+    applicationWillResignActive();
+}
+
+void RecordingList::applicationDidBecomeActive() {
+    FileCoordinator::addPresenter(sharedFrom(this));
+}
+
+void RecordingList::applicationWillResignActive() {
+    FileCoordinator::removePresenter(this);
+}
+
+void RecordingList::settingsChanged() {
+    setRecordingsSortingType(
+        UserDefaults::standardUserDefaults().integer(QStringLiteral("RecordingsSortingType")));
+}
+
+void RecordingList::setRecordingsSortingType(qint64 type) {
+    if (m_recordingsSortingType.exchange(type) == type)
+        return;
+    const Order *order = orderWithNumber(type);
+    if (!order)
+        return;
+    for (const QVariant &element : array()) {
+        const auto recording = objectOf<Recording>(element);
+        recording->m_listedKeys = recording->sortKeys();
+    }
+    setComparator([compare = order->compare](const QVariant &one, const QVariant &other) {
+        // Without a copy of the pointer: this runs for every step of a search.
+        const auto keysOf = [](const QVariant &element) -> const Keys & {
+            static const Keys none;
+            if (element.metaType() != QMetaType::fromType<ObjectPointer>())
+                return none;
+            const auto &recording =
+                static_cast<const Recording &>(**static_cast<const ObjectPointer *>(element.constData()));
+            return recording.m_listedKeys ? *recording.m_listedKeys : none;
+        };
+        return compare(keysOf(one), keysOf(other));
+    });
+}
+
+qint64 RecordingList::indexOfObject(const Recording::Pointer &recording) const {
+    return recording && recording->m_listedKeys && m_index.contains(*recording)
+               ? KTNSSortedArray::indexOfObject(variantOf(recording))
+               : NotFound;
+}
+
+QList<Recording::Pointer> RecordingList::arrayCopy() const {
+    if (MainLoop::shared().isMainThread()) {
+        QList<Recording::Pointer> recordings;
+        recordings.reserve(count());
+        for (const QVariant &element : *this)
+            recordings.append(objectOf<Recording>(element));
+        return recordings;
+    }
+    QList<Recording::Pointer> recordings = m_index.recordings();
+    const Order *order = orderWithNumber(m_recordingsSortingType);
+    std::vector<std::pair<Keys, Recording::Pointer>> sorted;
+    sorted.reserve(size_t(recordings.size()));
+    for (const auto &recording : recordings)
+        sorted.emplace_back(recording->sortKeys(), recording);
+    std::stable_sort(sorted.begin(), sorted.end(), [&](const auto &one, const auto &other) {
+        return (order ? order->compare : Keys::compareDates)(one.first, other.first) < 0;
+    });
+    std::transform(
+        sorted.begin(), sorted.end(), recordings.begin(), [](const auto &pair) { return pair.second; });
+    return recordings;
+}
+
+Recording::Pointer RecordingList::recordingForFileName(const QString &fileName) const {
+    Recording::Pointer found;
+    for (const auto &recording : m_index.recordingsForFileName(fileName)) {
+        // A segment is also its memo's, unless the file is a memo itself.
+        if (recording->fileName() == fileName)
+            return recording;
+        if (!found && recording->containsFileName(fileName))
+            found = recording;
+    }
+    return found;
+}
+
+Recording::Pointer RecordingList::recordingForURL(const Url &url) const {
+    for (const auto &recording : m_index.recordingsForFileName(url.lastPathComponent()))
+        if (recording->containsURL(url))
+            return recording;
+    return nullptr;
+}
+
+bool RecordingList::isFileUsed(const Url &url, const Recording &besides) const {
+    const auto users = m_index.recordingsForFileName(url.lastPathComponent());
+    return std::any_of(users.begin(), users.end(),
+        [&](const auto &recording) { return recording.get() != &besides && recording->containsURL(url); });
+}
+
+void RecordingList::recordingDidChangeOrder(const Recording::Pointer &recording, const QString &key) {
+    const Order *order = orderWithNumber(m_recordingsSortingType);
+    if (order && order->keys.contains(key) && m_index.contains(*recording))
+        settle({recording});
+}
+
+void RecordingList::contentChangedForObject(const Recording::Pointer &recording) {
+    settle({recording});
+}
+
+Recording::Pointer RecordingList::recordingCreatingRecordingWithTitle(const QString &title, Date date) {
+    auto recording = make<Recording>(sharedFrom(this));
+    recording->setTitle(title);
+    recording->setDate(date);
+    return recording;
+}
+
+Recording::Pointer RecordingList::recordingCreatingRecording() {
+    return recordingCreatingRecordingWithTitle(Recording::defaultTitle(), Date::now());
+}
+
+Recording::Pointer RecordingList::addRecording() {
+    auto recording = recordingCreatingRecording();
+    if (recording)
+        addRecording(recording);
+    return recording;
+}
+
+void RecordingList::addRecordings(const QList<Recording::Pointer> &recordings) {
+    for (const auto &recording : recordings) {
+        Recording::Pointer owner;
+        while (!m_index.add(recording, &owner) && owner) {
+            recording->setUidWithRandomValue();
+            // Reminders are known by their uid, so that of the new memo took its place.
+            std::exchange(owner, nullptr)->scheduleNotificationOrDueIfNeeded();
+        }
+    }
+    settle(recordings);
+}
+
+void RecordingList::removeRecordings(const QList<Recording::Pointer> &recordings) {
+    QList<Recording::Pointer> removed;
+    for (const auto &recording : recordings) {
+        if (!recording || !m_index.remove(*recording))
+            continue;
+        Recording::memosLogger()->debug(
+            "Removing memo from list \"%@\" (%@)", recording->title(), recording->uid());
+        removeRecordingFromSearchableIndex(recording);
+        removed.append(recording);
+    }
+    if (!removed.isEmpty())
+        settle(removed);
+}
+
+IndexSet RecordingList::placesOf(const QSet<Recording::Pointer> &recordings) const {
+    if (recordings.isEmpty())
+        return {};
+    // A search for each would cost more than one walk when there are many.
+    if (recordings.size() == 1)
+        return {KTNSSortedArray::indexOfObject(variantOf(*recordings.begin()))};
+    IndexSet places;
+    for (qint64 index = 0; index < count(); ++index)
+        if (recordings.contains(recordingAtIndex(index)))
+            places.insert(index);
+    return places;
+}
+
+void RecordingList::settle(const QList<Recording::Pointer> &recordings) {
+    if (!MainLoop::shared().isMainThread()) {
+        MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this)), recordings] {
+            if (const auto self = weak.lock())
+                self->settle(recordings);
+        });
+        return;
+    }
+    QSet<Recording::Pointer> gone;
+    QVariantList added;
+    QList<Recording::Pointer> kept;
+    for (const auto &recording : recordings) {
+        const bool isMember = m_index.contains(*recording);
+        if (isMember && recording->m_listedKeys) {
+            kept.append(recording);
+        } else if (isMember) {
+            recording->m_listedKeys = recording->sortKeys();
+            added.append(variantOf(recording));
+        } else if (recording->m_listedKeys) {
+            gone.insert(recording);
+        }
+    }
+    removeObjectsAtIndexes(placesOf(gone));
+    for (const auto &recording : std::as_const(gone))
+        recording->m_listedKeys.reset();
+    if (isEmpty() && !added.isEmpty())
+        setArray(added);
+    else
+        for (const QVariant &element : std::as_const(added))
+            KTNSSortedArray::addObject(element);
+    for (const auto &recording : kept)
+        moveToItsPlace(recording);
+}
+
+void RecordingList::moveToItsPlace(const Recording::Pointer &recording) {
+    const Keys keys = recording->sortKeys();
+    if (recording->m_listedKeys == keys)
+        return;
+    const QVariant element = variantOf(recording);
+    // Its place in the array, although another thread may be removing it.
+    const qint64 index = KTNSSortedArray::indexOfObject(element);
+    recording->m_listedKeys = keys;
+    const bool isInPlace = (index == 0 || comparator()(objectAtIndex(index - 1), element) <= 0) &&
+                           (index == count() - 1 || comparator()(element, objectAtIndex(index + 1)) <= 0);
+    if (isInPlace)
+        return;
+    removeObjectsAtIndexes({index});
+    KTNSSortedArray::addObject(element);
+}
+
+void RecordingList::eraseAndRemoveRecording(const Recording::Pointer &recording) {
+    recording->deleteFromDatabase();
+    removeRecording(recording);
+}
+
+void RecordingList::eraseAndRemoveRecordings(const QList<Recording::Pointer> &recordings) {
+    const QSet<Recording::Pointer> each(recordings.begin(), recordings.end());
+    const auto remaining = std::make_shared<std::atomic<qsizetype>>(each.size());
+    for (const auto &recording : each)
+        recording->deleteFromDatabase([self = sharedFrom(this), recordings, remaining] {
+            if (--*remaining == 0)
+                self->removeRecordings(recordings);
+        });
+}
+
+KTNSProgress::Pointer RecordingList::forceCommitRecordings() {
+    const auto recordings = arrayCopy();
+    auto progress = KTNSProgress::progress();
+    progress->setName(localizedText(QStringLiteral("SynchronizingFiles")));
+    progress->setMaxProgress(float(recordings.size()));
+    Recording::fileOperationQueue()->async([progress, recordings] {
+        float done = 0;
+        bool areAllSaved = true;
+        for (const auto &recording : recordings) {
+            areAllSaved &= recording->forceCommitToFile();
+            progress->setCurrentProgress(++done);
+        }
+        progress->setProgressFinishedWithError(
+            areAllSaved ? Error() : Error::cocoa(CocoaError::FileWriteUnknown));
+    });
+    return progress;
+}
+
+void RecordingList::memoryWarning() {
+    for (const auto &recording : m_index.recordings())
+        recording->dehydrate();
+}
+
+qint64 RecordingList::addObject(const QVariant &object) {
+    systemLog("addObject should not be called on RecordingList, call addRecording instead");
+    const auto recording = objectOf<Recording>(object);
+    if (!recording)
+        return NotFound;
+    addRecording(recording);
+    return indexOfObject(recording);
+}
+
+void RecordingList::removeObjectAtIndex(qint64 index) {
+    systemLog(
+        "removeObjectAtIndex: should not be called on RecordingList, call removeRecordingAtIndex: instead");
+    removeRecording(recordingAtIndex(index));
+}
+
+qint64 RecordingList::removeObject(const QVariant &object) {
+    systemLog("removeObject: should not be called on RecordingList, call removeRecording: instead");
+    const auto recording = objectOf<Recording>(object);
+    const qint64 index = indexOfObject(recording);
+    removeRecording(recording);
+    return index;
+}

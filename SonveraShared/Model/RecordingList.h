@@ -1,0 +1,157 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingIndex.h"
+
+class MetadataQuery;
+
+/// All memos of the application, in the order that the user has chosen. Every memo is made here and leaves
+/// here.
+///
+/// Any thread may add, remove and look up memos: who belongs to the list changes at once. The sorted array,
+/// what screens show, belongs to the main thread and follows there: at once for calls from the main thread,
+/// else soon. Its key "array" is observable.
+///
+/// It presents the cloud's recordings folder while the application is active, and tells its memos what
+/// happens to their files.
+class RecordingList : public KTNSSortedArray, public FilePresenter {
+public:
+    using Pointer = std::shared_ptr<RecordingList>;
+
+    /// Made at the first call.
+    static Pointer sharedRecordingList();
+    static void setSharedRecordingList(const Pointer &list);
+    /// Scans and the cloud's work run here, one at a time.
+    static const std::shared_ptr<DispatchQueue> &listOperationQueue();
+    /// For log lines.
+    static QString descriptionForRecordings(const QList<Recording::Pointer> &recordings);
+
+    void init() override;
+    ~RecordingList() override;
+
+    /// Main thread.
+    Recording::Pointer recordingAtIndex(qint64 index) const { return objectAtIndex<Recording>(index); }
+    /// Main thread. NotFound for one that isn't in the list, whichever others equal it.
+    qint64 indexOfObject(const Recording::Pointer &recording) const;
+    /// All memos of this moment, in the list's order.
+    QList<Recording::Pointer> arrayCopy() const;
+    // Null when there is none.
+    /// Also by the name of a segment.
+    Recording::Pointer recordingForFileName(const QString &fileName) const;
+    Recording::Pointer recordingForUid(const QString &uid) const { return m_index.recordingForUid(uid); }
+    Recording::Pointer recordingForURL(const Url &url) const;
+    /// Whether another memo plays the file, so that it must stay when this one lets go of it.
+    bool isFileUsed(const Url &url, const Recording &besides) const;
+
+    /// 0 newest first, 1 title, 2 reminder, 3 star, 4 oldest first, 5 title from Z, 6 length.
+    qint64 recordingsSortingType() const { return m_recordingsSortingType; }
+    /// Main thread. An unknown order is noted, and the old one stays.
+    void setRecordingsSortingType(qint64 type);
+    /// Puts a memo that has changed into its place.
+    void contentChangedForObject(const Recording::Pointer &recording);
+
+    /// Not in the list yet. Null when it can't be made.
+    virtual Recording::Pointer recordingCreatingRecordingWithTitle(const QString &title, Date date);
+    Recording::Pointer recordingCreatingRecording();
+    /// A new memo, for a new recording. Null when it can't be made.
+    Recording::Pointer addRecording();
+    /// One whose uid another memo has gets a new one.
+    void addRecording(const Recording::Pointer &recording) { addRecordings({recording}); }
+    void addRecordings(const QList<Recording::Pointer> &recordings);
+
+    /// Take memos out of the list; files and rows stay. Those that aren't in it are ignored.
+    void removeRecording(const Recording::Pointer &recording) { removeRecordings({recording}); }
+    void removeRecordings(const QList<Recording::Pointer> &recordings);
+    // Delete memos with their rows and files. One leaves the list at once, several do together when all are
+    // deleted.
+    void eraseAndRemoveRecording(const Recording::Pointer &recording);
+    void eraseAndRemoveRecordings(const QList<Recording::Pointer> &recordings);
+
+    /// Writes every memo's file anew, on a queue.
+    KTNSProgress::Pointer forceCommitRecordings();
+    /// Lets go of what memos can load again.
+    void memoryWarning();
+
+    // Work, but say in the log that memos have ways of their own.
+    qint64 addObject(const QVariant &object) override;
+    void removeObjectAtIndex(qint64 index) override;
+    qint64 removeObject(const QVariant &object) override;
+
+    // Import. Both answer null when nothing was added; the file then is where it was. The memo's values are
+    // still being read when it's returned.
+    Recording::Pointer addRecordingFromURL(const Url &url);
+    Recording::Pointer addRecordingFromLocalFileName(const QString &fileName);
+    /// False, and the memo is deleted without its file, when another one has its file.
+    bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);
+    /// Still being rendered when it's returned. The sources stay.
+    Recording::Pointer addRecordingMergingRecordingDescriptions(
+        const QVariantList &descriptions, const RecordingMergeOptions &options, const QString &title);
+
+    // Folders. The progresses are those of a run under way, where there is one.
+    bool useiCloud() const { return m_useiCloud; }
+    void setUseiCloud(bool useiCloud) { m_useiCloud = useiCloud; }
+    /// Takes in new files, and deletes memos whose files are gone or that were sent long ago. A folder that
+    /// can't be listed, or a cloud that is out of reach, changes nothing.
+    KTNSProgress::Pointer updateAndAddRecordingsForReferenceLocations();
+    KTNSProgress::Pointer updateAndAddUbiquitousRecordings();
+    /// Asks on a queue and answers on the main thread whether the cloud holds memos.
+    static void requestHasUbiquitousRecordingsWithHandler(const std::function<void(bool)> &handler);
+    /// Moves all memos into the cloud or out of it. When one can't be moved, those that were moved come back.
+    KTNSProgress::Pointer setRecordingsAreUbiquitous(bool ubiquitous);
+    KTNSProgress::Pointer removeUbiquitousRecordingsWithoutDeletingFiles();
+
+    // FilePresenter, for the cloud's recordings folder
+    Url presentedItemUrl() const override { return Recording::ubiquitousReferenceURL(); }
+    std::shared_ptr<DispatchQueue> presentedItemQueue() const override { return m_presentedItemQueue; }
+    void accommodatePresentedSubitemDeletion(
+        const Url &url, const std::function<void(const Error &)> &done) override;
+    void presentedSubitemDidAppear(const Url &url) override;
+    void presentedSubitemDidChange(const Url &url) override;
+    void presentedSubitemDidMove(const Url &from, const Url &to) override;
+    void presentedSubitemDidGainVersion(const Url &url, const Url &version) override;
+
+    // The system's search. Nothing happens while no class for its index is registered.
+    /// Counts once.
+    void setSearchableIndexName(const QString &name);
+    QString searchableIndexName() const;
+    void indexRecording(const Recording::Pointer &recording);
+    void removeRecordingFromSearchableIndex(const Recording::Pointer &recording);
+    KTNSProgress::Pointer indexAllRecordings();
+
+    /// Each once, in the order in which the list has them.
+    QStringList usedTags() const;
+    void setPersistentTagsToUsedTags();
+    qint64 countDueMemos() const;
+    void ensureCorrectApplicationIconBadgeNumbers();
+    void deleteAllBookmarksForAllRecordings();
+
+protected:
+    /// All that belong to the list, in no order.
+    const RecordingIndex &index() const { return m_index; }
+    std::shared_ptr<KTNSSortedArray> newInstance() const override { return make<KTNSSortedArray>(); }
+
+private:
+    friend class Recording;
+
+    /// A memo's uid or files changed.
+    void recordingDidChangeIdentity(const Recording &recording) { m_index.update(recording); }
+    /// A key that may decide its place changed.
+    void recordingDidChangeOrder(const Recording::Pointer &recording, const QString &key);
+    /// Brings the sorted array in line with the index and the memos' values, on the main thread.
+    void settle(const QList<Recording::Pointer> &recordings);
+    IndexSet placesOf(const QSet<Recording::Pointer> &recordings) const;
+    void moveToItsPlace(const Recording::Pointer &recording);
+    void settingsChanged();
+    void applicationDidBecomeActive();
+    void applicationWillResignActive();
+
+    RecordingIndex m_index;
+    std::atomic<qint64> m_recordingsSortingType = -1;
+    std::atomic<bool> m_useiCloud = false;
+    std::shared_ptr<DispatchQueue> m_presentedItemQueue;
+    Observation m_settingsObservation, m_activeObservation, m_inactiveObservation;
+
+    // Guarded by the monitor.
+    KTNSProgress::Pointer m_updateAndAddRecordingsProgress, m_queryProgress;
+    std::shared_ptr<MetadataQuery> m_query;
+    QString m_searchableIndexName;
+};

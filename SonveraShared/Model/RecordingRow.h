@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Kernel/Date.h"
+
+#include <QVariantList>
+
+#include <optional>
+
+/// What the database keeps of a memo, and the memo in memory. Null texts and dates are absent.
+struct RecordingRow {
+    /// 0 for a memo without a row.
+    qint64 primaryKey = 0;
+    QString uid;
+    QString title;
+    /// Inside the recordings folder; empty while there is no file.
+    QString fileName;
+    std::optional<Date> date;
+    /// Seconds.
+    double duration = 0;
+    quint32 numberOfChannels = 0;
+    double sampleRate = 0;
+    quint64 fileSize = 0;
+    /// Whether it was sent.
+    bool downloaded = false;
+    qint32 star = 0;
+    /// As TagList writes them.
+    QString tags;
+    /// Where the file is: 1 in the cloud folder, -1 in the local one, 0 not known yet.
+    qint64 ubiquitous = -1;
+    /// 0 for no boost, else the smaller the louder.
+    double volume = 0;
+    /// In frames.
+    quint64 volumeBoostPosition = 0;
+    /// The edit list, in the form that AudioFileConverter reads. Empty for a memo of one whole file.
+    QVariantList sourceFileDescriptions;
+    /// The file's date when it was last read or written.
+    std::optional<Date> fileModified;
+    /// 0 none, 1 automatic, 2 edited, 3 automatic and then edited.
+    qint64 transcriptionType = 0;
+    /// In whole seconds.
+    std::optional<Date> reminderDate;
+    bool reminderActive = false;
+    /// Where playing stopped, in seconds.
+    double lastPosition = 0;
+    /// The row holds changes that the file's metadata don't have yet. After a crash, the row's values win
+    /// over the file's.
+    bool isFileBehind = false;
+};

@@ -1,0 +1,130 @@
+#include "SonveraShared/Model/Recording.h"
+
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "Tests/Support/QtPrinters.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+Recording::Pointer recordingWithRow(const RecordingRow &row) {
+    return make<Recording>(row, RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
+}
+
+Url urlOf(const QVariant &segment) {
+    return segment.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>();
+}
+
+} // namespace
+
+TEST(Recording, MarksWhatIsToBeSaved) {
+    using Change = std::function<void(Recording &)>;
+    const struct {
+        const char *key;
+        Change change;
+        bool isInFile;
+    } cases[] = {
+        {"title", [](Recording &memo) { memo.setTitle(u"Talk"_qs); }, true},
+        {"date", [](Recording &memo) { memo.setDate(Date(5)); }, true},
+        {"duration", [](Recording &memo) { memo.setDuration(2.5); }, true},
+        {"downloaded", [](Recording &memo) { memo.setDownloaded(true); }, true},
+        {"volume", [](Recording &memo) { memo.setVolume(0.5); }, true},
+        {"star", [](Recording &memo) { memo.setStar(1); }, true},
+        {"tags", [](Recording &memo) { memo.setTags(u"\"a\""_qs); }, true},
+        {"lastPosition", [](Recording &memo) { memo.setLastPosition(3); }, false},
+        {"fileName", [](Recording &memo) { memo.setFileName(u"Talk.m4a"_qs, false); }, false},
+    };
+    for (const auto &[key, change, isInFile] : cases) {
+        const auto memo = recordingWithRow({});
+        int notices = 0;
+        const Observation observation =
+            memo->observe(QString::fromLatin1(key), [&](const ::Change &) { ++notices; });
+        EXPECT_FALSE(memo->isDatabaseDirty() || memo->isFileDirty()) << key;
+        const QVariant before = memo->valueForKey(QString::fromLatin1(key));
+        change(*memo);
+        EXPECT_NE(memo->valueForKey(QString::fromLatin1(key)), before) << key;
+        EXPECT_TRUE(memo->isDatabaseDirty()) << key;
+        EXPECT_EQ(memo->isFileDirty(), isInFile) << key;
+        EXPECT_EQ(notices, 1) << key;
+    }
+    const auto memo = recordingWithRow({.star = 1});
+    memo->setStar(1);
+    EXPECT_FALSE(memo->isDatabaseDirty());
+}
+
+TEST(Recording, KnowsAnInterruptedSaveFromItsRow) {
+    EXPECT_TRUE(recordingWithRow({.isFileBehind = true})->isFileDirty());
+}
+
+TEST(Recording, SegmentsFollowTheirFilesNewName) {
+    QVariantList segments;
+    for (const QString &name : {u"2.m4a"_qs, u"2 2.m4a"_qs, u"12.m4a"_qs})
+        segments.append(QVariantMap{{AudioFileConverterSourceDescriptionURL,
+            QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name))}});
+    const auto memo = recordingWithRow({.fileName = u"2.m4a"_qs, .sourceFileDescriptions = segments});
+    memo->setFileName(u"Two.m4a"_qs, false);
+    const QVariantList renamed = memo->sourceFileDescriptions();
+    EXPECT_EQ(urlOf(renamed[0]), memo->currentURL());
+    EXPECT_EQ(urlOf(renamed[1]), urlOf(segments[1]));
+    EXPECT_EQ(urlOf(renamed[2]), urlOf(segments[2]));
+
+    EXPECT_TRUE(memo->containsFileName(u"12.m4a"_qs));
+    EXPECT_FALSE(memo->containsFileName(u"2.m4a"_qs));
+    EXPECT_TRUE(memo->containsURL(memo->localURL()));
+    EXPECT_FALSE(memo->containsURL(Url::fromFilePath(u"/elsewhere/Two.m4a"_qs, false)));
+}
+
+TEST(Recording, ItsNameIsTakenBeforeItsFileIsThere) {
+    auto memo = recordingWithRow({});
+    memo->setFileName(u"Café.m4a"_qs, false);
+    EXPECT_FALSE(reserveFileName(u"Cafe\u0301.m4a"_qs));
+    memo->setFileName(u"Bar.m4a"_qs, false);
+    EXPECT_TRUE(reserveFileName(u"Café.m4a"_qs));
+    memo.reset();
+    EXPECT_TRUE(reserveFileName(u"Bar.m4a"_qs));
+}
+
+TEST(Recording, SoundSettlesRateAndChannels) {
+    const auto empty = recordingWithRow({}), recorded = recordingWithRow({.duration = 1, .sampleRate = 8000});
+    for (const auto &memo : {empty, recorded}) {
+        memo->setSampleRate(48000);
+        memo->setNumberOfChannels(2);
+        EXPECT_FALSE(memo->isFileDirty());
+    }
+    EXPECT_EQ(empty->sampleRate(), 48000);
+    EXPECT_EQ(empty->numberOfChannels(), 2U);
+    EXPECT_EQ(recorded->sampleRate(), 8000);
+    EXPECT_FALSE(recorded->isDatabaseDirty());
+}
+
+TEST(Recording, ConvertsVolumesAndQualities) {
+    const auto memo = recordingWithRow({});
+    EXPECT_EQ(memo->dBIVolume(), 0);
+    const struct {
+        double slider, volume, shown;
+    } cases[] = {
+        {1, 0.0088, 1}, {2, 0.0044, 2}, {5, 0.0044, 2}, {0, 580, 0.0088 / 580}, {1e-5, 580, 0.0088 / 580}};
+    for (const auto &[slider, volume, shown] : cases) {
+        memo->setDBIVolume(slider);
+        EXPECT_DOUBLE_EQ(memo->volume(), volume) << slider;
+        EXPECT_DOUBLE_EQ(memo->dBIVolume(), shown) << slider;
+    }
+    EXPECT_EQ(Recording::volumeBoostFromVolume(0), 0);
+    EXPECT_DOUBLE_EQ(Recording::volumeBoostFromVolume(0.58), 2);
+
+    for (const auto &[quality, rate] : {std::pair(0, 8000.0), {1, 16000.0}, {2, 44100.0}, {3, 48000.0}}) {
+        EXPECT_EQ(Recording::sampleRateFromQuality(quint64(quality)), rate);
+        EXPECT_EQ(Recording::qualityFromSampleRate(rate), quint64(quality));
+    }
+    EXPECT_EQ(Recording::qualityFromSampleRate(22050), 1U);
+    EXPECT_EQ(Recording::sampleRateFromQuality(9), 8000);
+}
+
+TEST(Recording, ContainsAudioOnceThereIsSome) {
+    EXPECT_FALSE(make<Recording>()->containsAudio());
+    EXPECT_FALSE(recordingWithRow({.fileName = u"Gone.WAV"_qs})->containsAudio());
+    const auto memo = recordingWithRow({.fileName = u"Here.WAV"_qs, .fileSize = 100});
+    EXPECT_TRUE(memo->containsAudio());
+    EXPECT_EQ(memo->format(), u"wav"_qs);
+    EXPECT_TRUE(make<Recording>()->uid().isNull());
+}
