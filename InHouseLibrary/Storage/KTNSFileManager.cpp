@@ -1,22 +1,51 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
-#include "Platform/Kernel/Format.h"
 
 #include <QUuid>
 
-namespace {
-using Progress = KTNSFileManager::Progress;
+#include <cerrno>
 
-/// Ends the operation with an error that is the caller's, too.
-Url failWith(const Error &reason, Error *error, const Progress &progress) {
-    fail(error, reason);
+namespace {
+/// Whether the operation answered anything. An empty file's contents are something.
+template <typename Answer>
+bool isSuccess(const Answer &answer) {
+    if constexpr (requires { answer.isNull(); })
+        return !answer.isNull();
+    else if constexpr (requires { answer.isEmpty(); })
+        return !answer.isEmpty();
+    else
+        return static_cast<bool>(answer);
+}
+
+/// With all steps that are left. What a step reported counts only as far as the operation failed by it.
+void end(const KTNSFileManager::Progress &progress, const Error &reason) {
     progress->setError(reason);
-    progress->progressFinished();
-    return {};
+    const auto steps = progress->subprogresses();
+    for (const auto &step : steps) {
+        if (!reason && step->isStopped())
+            progress->ignoreFailedSubprogress(step);
+    }
+    for (const auto &step : steps) {
+        if (!step->isStopped())
+            step->setProgressFinishedWithError(reason);
+    }
+    progress->setProgressFinishedWithError(reason);
+}
+
+Error checkPlaces(const Url &from, const Url &to) {
+    const auto partsOf = [](const Url &url) {
+        return url.path().normalized(QString::NormalizationForm_C).split(u'/', Qt::SkipEmptyParts);
+    };
+    const QStringList parts = partsOf(from);
+    const bool isInside = partsOf(to).size() > parts.size() && partsOf(to).first(parts.size()) == parts;
+    return isInside && KT_URLReplacingPath(from, {}) == KT_URLReplacingPath(to, {})
+               ? Error::fromErrno(EINVAL, to.path(), true)
+               : Error();
 }
 } // namespace
 
@@ -25,25 +54,148 @@ std::shared_ptr<KTNSFileManager> KTNSFileManager::defaultManager() {
     return manager;
 }
 
-bool KTNSFileManager::setError(Error *error, const Progress &progress) {
-    const Error reason(
-        KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented, localizedText("Method not implemented"));
-    if (progress)
-        progress->setProgressFailedWithError(reason);
-    return fail(error, reason);
+KTNSFileManager::Progress KTNSFileManager::newProgress(Transfer, const Url &) const {
+    // Not made known to those who list all progresses.
+    return std::make_shared<KTNSProgress>();
 }
 
-void KTNSFileManager::finishWithError(const Error &reason, Error *error, const Progress &progress) {
-    if (progress)
-        progress->setProgressFinishedWithError(reason);
+template <typename Work>
+auto KTNSFileManager::perform(
+    const Url &url, Transfer transfer, Error *error, const Progress &givenProgress, const Work &work) const {
+    const Progress progress = givenProgress ? givenProgress : newProgress(transfer, url);
+    Error reason;
+    decltype(work(&reason, progress)) answer{};
+    if (!url)
+        reason = Error::cocoa(CocoaError::FileNoSuchFile);
+    else if (progress->isCanceled())
+        reason = Error::cocoa(CocoaError::UserCancelled, url.path());
+    else
+        answer = work(&reason, progress);
+    if (isSuccess(answer))
+        reason = {};
+    else if (!reason)
+        reason = Error::cocoa(CocoaError::FileReadUnknown, url.path());
+    end(progress, reason);
     if (reason)
         fail(error, reason);
+    return answer;
+}
+
+Url KTNSFileManager::urlForCreatingDirectoryAtURL(const Url &url, bool withIntermediateDirectories,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+        return doCreateDirectory(url, withIntermediateDirectories, attributes, reason, step);
+    });
+}
+
+Url KTNSFileManager::urlForCreatingFileAtURL(const Url &url, const MappedFile &contents,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return perform(url, Transfer::Creating, error, progress, [&](Error *reason, const Progress &step) {
+        return doCreateFileWithContents(url, contents, attributes, reason, step);
+    });
+}
+
+Url KTNSFileManager::urlForCreatingFileAtURL(const Url &url, const Url &contentsFromURL,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return perform(url, Transfer::Creating, error, progress, [&](Error *reason, const Progress &step) {
+        return doCreateFileFromURL(url, contentsFromURL, attributes, reason, step);
+    });
+}
+
+Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &url,
+    const MappedFile &contents, const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return perform(url, Transfer::Creating, error, progress, [&](Error *reason, const Progress &step) {
+        // A folder of its own for each call: two uploads of one name must not meet. The file stays, as a
+        // transfer may still read it after this call; the temporary folder is cleaned by age.
+        const Url folder = KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
+            QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(), true);
+        const Url file = folder.appendingPathComponent(fittingFileName(url.lastPathComponent()));
+        FileManager &files = FileManager::defaultManager();
+        if (files.createFolder(folder.path(), true, {}, reason) &&
+            files.writeFile(contents.view(), file.path(), reason))
+            return doCreateFileFromURL(url, file, attributes, reason, step);
+        files.removeItem(folder.path());
+        return Url();
+    });
+}
+
+Url KTNSFileManager::urlForCopyingItemAtURL(
+    const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    return perform(url, Transfer::Creating, error, progress, [&](Error *reason, const Progress &step) {
+        *reason = checkPlaces(url, toURL);
+        return *reason ? Url() : doCopyItem(url, toURL, reason, step);
+    });
+}
+
+Url KTNSFileManager::urlForMovingItemAtURL(
+    const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    return perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+        *reason = checkPlaces(url, toURL);
+        return *reason ? Url() : doMoveItem(url, toURL, reason, step);
+    });
+}
+
+bool KTNSFileManager::removeItemAtURL(const Url &url, Error *error, const Progress &progress) {
+    return perform(url, Transfer::None, error, progress,
+        [&](Error *reason, const Progress &step) { return doRemoveItem(url, reason, step); });
+}
+
+std::optional<QStringList> KTNSFileManager::contentsOfDirectoryAtURL(
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    if (contentsAttributes)
+        contentsAttributes->clear();
+    return perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+        return doContentsOfDirectory(url, reason, contentsAttributes, step);
+    });
+}
+
+QVariantMap KTNSFileManager::attributesOfItemAtURL(const Url &url, Error *error, const Progress &progress) {
+    return perform(url, Transfer::None, error, progress,
+        [&](Error *reason, const Progress &step) { return doAttributesOfItem(url, reason, step); });
+}
+
+MappedFile KTNSFileManager::contentsAtURL(
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    if (cacheAbsolutePath)
+        *cacheAbsolutePath = QString();
+    return perform(url, Transfer::Reading, error, progress, [&](Error *reason, const Progress &step) {
+        return doContents(url, reason, cacheAbsolutePath, step);
+    });
+}
+
+bool KTNSFileManager::setAttributes(
+    const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
+    return perform(ofItemAtURL, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+        return doSetAttributes(attributes, ofItemAtURL, reason, step);
+    });
+}
+
+bool KTNSFileManager::fileExistsAtURL(const Url &url, Error *error, const Progress &progress) {
+    const auto exists =
+        perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+            const bool isThere = doFileExists(url, reason, step);
+            return isThere || !*reason || reason->isNoSuchFile() ? std::optional(isThere) : std::nullopt;
+        });
+    return exists.value_or(false);
+}
+
+QVariantMap KTNSFileManager::attributesOfFileSystemForURL(
+    const Url &url, Error *error, const Progress &progress) {
+    return perform(url, Transfer::None, error, progress,
+        [&](Error *reason, const Progress &step) { return doAttributesOfFileSystem(url, reason, step); });
+}
+
+// What a store without operations of its own does
+
+bool KTNSFileManager::setError(Error *error) {
+    return fail(error, Error(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented,
+                           localizedText("Method not implemented")));
 }
 
 Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     if (!withIntermediateDirectories) {
-        setError(error, progress);
+        setError(error);
         return {};
     }
     // Up to the first folder that can be made, then down again.
@@ -51,9 +203,9 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
     Url requested = url;
     Url created;
     // What the root gets, which is never made.
-    Error reason = Error::cocoa(CocoaError::FileWriteFileExists, url.path());
+    *error = Error::cocoa(CocoaError::FileWriteFileExists, url.path());
     for (qsizetype count = url.pathComponents().size(); count >= 2; --count) {
-        created = doCreateDirectory(requested, false, attributes, &reason, nullptr);
+        created = doCreateDirectory(requested, false, attributes, error, progress);
         if (created)
             break;
         missing.append(requested.lastPathComponent());
@@ -62,141 +214,61 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
     // Below what the store has answered, which may have a new identifier for an address.
     while (created && !missing.isEmpty())
         created = doCreateDirectory(
-            created.appendingPathComponent(missing.takeLast(), true), false, attributes, &reason, nullptr);
-    return finish(created, created ? Error() : reason, error, progress);
+            created.appendingPathComponent(missing.takeLast(), true), false, attributes, error, progress);
+    return created;
 }
 
 Url KTNSFileManager::doCreateFileWithContents(
-    const Url &, const MappedFile &, const QVariantMap &, Error *error, const Progress &progress) {
-    setError(error, progress);
+    const Url &, const MappedFile &, const QVariantMap &, Error *error, const Progress &) {
+    setError(error);
     return {};
 }
 
 Url KTNSFileManager::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Error reason;
-    const auto contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(contentsFromURL.path(), &reason);
-    if (!contents.isNull())
-        return doCreateFileWithContents(url, contents, attributes, error, progress);
-    return finish(Url(), reason, error, progress);
+    const auto contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(contentsFromURL.path(), error);
+    return contents.isNull() ? Url() : doCreateFileWithContents(url, contents, attributes, error, progress);
 }
 
-Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &url,
-    const MappedFile &contents, const QVariantMap &attributes, Error *error, const Progress &progress) {
-    // A folder of its own for each call: two uploads of one name must not meet. The file stays, as a transfer
-    // may still read it after this call; the temporary folder is cleaned by age.
-    const Url folder = KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
-        QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(), true);
-    const Url file = folder.appendingPathComponent(fittingFileName(url.lastPathComponent()));
-    FileManager &files = FileManager::defaultManager();
-    Error reason;
-    if (files.createFolder(folder.path(), true, {}, &reason) &&
-        files.writeFile(contents.view(), file.path(), &reason))
-        return urlForCreatingFileAtURL(url, file, attributes, error, progress);
-    files.removeItem(folder.path());
-    return finish(Url(), reason, error, progress);
-}
-
-Url KTNSFileManager::doCopyItem(const Url &, const Url &, Error *error, const Progress &progress) {
-    setError(error, progress);
+Url KTNSFileManager::doCopyItem(const Url &, const Url &, Error *error, const Progress &) {
+    setError(error);
     return {};
 }
 
-Url KTNSFileManager::doMoveItem(const Url &, const Url &, Error *error, const Progress &progress) {
-    setError(error, progress);
+Url KTNSFileManager::doMoveItem(const Url &, const Url &, Error *error, const Progress &) {
+    setError(error);
     return {};
 }
 
-bool KTNSFileManager::doRemoveItem(const Url &, Error *error, const Progress &progress) {
-    return setError(error, progress);
+bool KTNSFileManager::doRemoveItem(const Url &, Error *error, const Progress &) {
+    return setError(error);
 }
 
 std::optional<QStringList> KTNSFileManager::doContentsOfDirectory(
-    const Url &, Error *error, AttributesList *, const Progress &progress) {
-    setError(error, progress);
+    const Url &, Error *error, AttributesList *, const Progress &) {
+    setError(error);
     return std::nullopt;
 }
 
-QVariantMap KTNSFileManager::doAttributesOfItem(const Url &, Error *error, const Progress &progress) {
-    setError(error, progress);
+QVariantMap KTNSFileManager::doAttributesOfItem(const Url &, Error *error, const Progress &) {
+    setError(error);
     return {};
 }
 
-MappedFile KTNSFileManager::doContents(const Url &, Error *error, QString *, const Progress &progress) {
-    setError(error, progress);
+MappedFile KTNSFileManager::doContents(const Url &, Error *error, QString *, const Progress &) {
+    setError(error);
     return {};
 }
 
-bool KTNSFileManager::doSetAttributes(
-    const QVariantMap &, const Url &, Error *error, const Progress &progress) {
-    return setError(error, progress);
+bool KTNSFileManager::doSetAttributes(const QVariantMap &, const Url &, Error *error, const Progress &) {
+    return setError(error);
 }
 
 bool KTNSFileManager::doFileExists(const Url &url, Error *error, const Progress &progress) {
-    return !attributesOfItemAtURL(url, error, progress).isEmpty();
+    return !doAttributesOfItem(url, error, progress).isEmpty();
 }
 
-QVariantMap KTNSFileManager::doAttributesOfFileSystem(const Url &, Error *error, const Progress &progress) {
-    setError(error, progress);
+QVariantMap KTNSFileManager::doAttributesOfFileSystem(const Url &, Error *error, const Progress &) {
+    setError(error);
     return {};
-}
-
-Url KTNSFileManager::urlForCopyingItemAtURLCreatingItemAtURL(
-    const Url &url, const Url &creatingItemAtURL, Error *error, const Progress &givenProgress) {
-    const Progress progress = givenProgress ? givenProgress : KTNSProgress::progress();
-    const QVariantMap attributes = attributesOfItemAtURL(url);
-    const Progress first = KTNSProgress::progress();
-    progress->addSubprogress(first);
-    Error reason;
-
-    if (!FileAttribute::isFolder(attributes)) {
-        const Progress second = KTNSProgress::progress();
-        progress->addSubprogress(second);
-        QString path;
-        const MappedFile contents = contentsAtURL(url, &reason, &path, first);
-        if (contents.isNull())
-            return failWith(reason, error, progress);
-        const Url created =
-            path.isEmpty() ? urlForCreatingFileAtURL(creatingItemAtURL, contents, attributes, &reason, second)
-                           : urlForCreatingFileAtURL(creatingItemAtURL, Url::fromFilePath(path, false),
-                                 attributes, &reason, second);
-        if (!path.isEmpty())
-            FileManager::defaultManager().removeItem(path);
-        if (!created)
-            return failWith(reason, error, progress);
-        progress->setProgressFinishedWithError({});
-        return created;
-    }
-
-    AttributesList children;
-    const auto names = contentsOfDirectoryAtURL(url, &reason, &children);
-    if (!names)
-        return failWith(reason, error, progress);
-    QList<Progress> steps;
-    for (qsizetype index = names->size(); index-- > 0;) {
-        const Progress step = KTNSProgress::progress();
-        step->setName(format(localizedText("CopyingFileNamed"), names->at(index)));
-        if (const qint64 size = children.value(index).value(FileAttribute::size).toLongLong())
-            step->setMaxProgress(static_cast<float>(size));
-        progress->addSubprogress(step);
-        steps.append(step);
-    }
-    const Url created = urlForCreatingDirectoryAtURL(creatingItemAtURL, true, attributes, &reason, first);
-    if (!created)
-        return failWith(reason, error, progress);
-    Error lastError;
-    for (qsizetype index = names->size(); index-- > 0;) {
-        const QString &name = names->at(index);
-        const bool isInnerFolder = FileAttribute::isFolder(children.value(index));
-        Error childError;
-        if (!copyItemAtURL(url.appendingPathComponent(name, isInnerFolder),
-                creatingItemAtURL.appendingPathComponent(name, isInnerFolder), &childError,
-                steps.takeFirst()))
-            lastError = childError;
-    }
-    if (lastError || !progress->isComplete()) {
-        fail(error, lastError ? lastError : progress->error());
-        return {};
-    }
-    return created;
 }

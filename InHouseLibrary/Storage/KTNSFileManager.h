@@ -21,11 +21,11 @@ inline constexpr int KTNSFileManagerNotImplemented = 1;
 /// A URL's path names an item, "/" alone the root; its other parts name the store or account. Operations that
 /// make an item answer its URL, which may differ from the one given: go on with that one. Every operation
 /// blocks until the store has answered, so long ones belong off the main thread. On failure it answers null,
-/// false or empty and fills the error. A given progress is kept up to date and finished, with the error if
-/// there was one; cancelling it ends the operation.
+/// false or empty and fills the error. A given progress is kept up to date and ended once, with the error if
+/// there was one; cancelling it ends the operation, and none begins with a cancelled one.
 ///
-/// A store overrides the protected do… functions that it supports; the public ones only call them. Operations
-/// that a store lacks fail with KTNSFileManagerNotImplemented, apart from those that can be made of others.
+/// A store overrides the protected do… functions that it supports. Operations that a store lacks fail with
+/// KTNSFileManagerNotImplemented, apart from those that can be made of others.
 class KTNSFileManager : public Object {
 public:
     using Progress = std::shared_ptr<KTNSProgress>;
@@ -35,61 +35,39 @@ public:
     static std::shared_ptr<KTNSFileManager> defaultManager();
 
     Url urlForCreatingDirectoryAtURL(const Url &url, bool withIntermediateDirectories,
-        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doCreateDirectory(url, withIntermediateDirectories, attributes, error, progress);
-    }
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr);
     Url urlForCreatingFileAtURL(const Url &url, const MappedFile &contents,
-        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doCreateFileWithContents(url, contents, attributes, error, progress);
-    }
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr);
     /// From a file of this device, which stays.
     Url urlForCreatingFileAtURL(const Url &url, const Url &contentsFromURL,
-        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doCreateFileFromURL(url, contentsFromURL, attributes, error, progress);
-    }
+        const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr);
     /// From data, by way of a temporary file: for stores that send files.
     Url urlForCreatingFileAtURLCreatingURLWithContents(const Url &url, const MappedFile &contents,
         const QVariantMap &attributes = {}, Error *error = nullptr, const Progress &progress = nullptr);
+    /// A folder is neither copied nor moved into itself.
     Url urlForCopyingItemAtURL(
-        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doCopyItem(url, toURL, error, progress);
-    }
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr);
     Url urlForMovingItemAtURL(
-        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doMoveItem(url, toURL, error, progress);
-    }
+        const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr);
     /// A folder goes with its content.
-    bool removeItemAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doRemoveItem(url, error, progress);
-    }
+    bool removeItemAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
     /// The children's KTNSFileNames; nothing on failure. `contentsAttributes` gets their attributes in the
     /// same order.
     std::optional<QStringList> contentsOfDirectoryAtURL(const Url &url, Error *error = nullptr,
-        AttributesList *contentsAttributes = nullptr, const Progress &progress = nullptr) {
-        return doContentsOfDirectory(url, error, contentsAttributes, progress);
-    }
+        AttributesList *contentsAttributes = nullptr, const Progress &progress = nullptr);
     QVariantMap attributesOfItemAtURL(
-        const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doAttributesOfItem(url, error, progress);
-    }
+        const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
     /// Null on failure. `cacheAbsolutePath` gets the path of a local file with the same bytes, which the
     /// caller may remove.
     MappedFile contentsAtURL(const Url &url, Error *error = nullptr, QString *cacheAbsolutePath = nullptr,
-        const Progress &progress = nullptr) {
-        return doContents(url, error, cacheAbsolutePath, progress);
-    }
+        const Progress &progress = nullptr);
     bool setAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error = nullptr,
-        const Progress &progress = nullptr) {
-        return doSetAttributes(attributes, ofItemAtURL, error, progress);
-    }
-    bool fileExistsAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doFileExists(url, error, progress);
-    }
+        const Progress &progress = nullptr);
+    /// False with an error when the store can't tell. That an item is missing is none.
+    bool fileExistsAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
     /// KTNSFileSystemSize and KTNSFileSystemFreeSize.
     QVariantMap attributesOfFileSystemForURL(
-        const Url &url, Error *error = nullptr, const Progress &progress = nullptr) {
-        return doAttributesOfFileSystem(url, error, progress);
-    }
+        const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
 
     using EnumerationBlock = std::function<void(const Url &url, quint64 index, bool *stop)>;
     using CompletionHandler = std::function<void(const Error &)>;
@@ -138,13 +116,6 @@ public:
     QStringList directoryContentsAtURL(const Url &url) {
         return contentsOfDirectoryAtURL(url).value_or(QStringList());
     }
-
-    /// Copies by reading and creating, folders with their content. For the doCopyItem() of stores that can't
-    /// copy. A child that fails doesn't stop the others; the last such error is the answer's.
-    Url urlForCopyingItemAtURLCreatingItemAtURL(
-        const Url &url, const Url &creatingItemAtURL, Error *error, const Progress &progress);
-    /// The failure of what a store doesn't implement. Answers false.
-    static bool setError(Error *error, const Progress &progress);
 
     // Stores that address items by identifiers show readable names, and need them turned back.
 
@@ -201,13 +172,24 @@ public:
     virtual Qt::CaseSensitivity fileNameCompareOptions() const { return Qt::CaseInsensitive; }
 
 protected:
-    /// Ends an operation: its progress, its error and its answer, which is empty on failure.
-    template <typename Answer>
-    static Answer finish(const Answer &answer, const Error &reason, Error *error, const Progress &progress) {
-        finishWithError(reason, error, progress);
-        return reason ? Answer() : answer;
+    // What a store does. The public functions check before and finish after it, so `error` and `progress` are
+    // always there, and the progress is neither cancelled yet nor to be ended. An empty answer is a failure.
+
+    /// The failure of what a store doesn't implement. Answers false.
+    static bool setError(Error *error);
+    /// Whether a name in the path holds a "/". Where names make paths, there is no such item, nor can it be
+    /// made: it would come to lie in another folder.
+    static bool hasSlashInName(const Url &url) {
+        return url.encodedPath().contains(u"%2F", Qt::CaseInsensitive);
     }
-    static void finishWithError(const Error &reason, Error *error, const Progress &progress);
+    /// For the doCopyItem() of stores that can't copy: reads and creates, folders with their content. A child
+    /// that fails doesn't stop the others; the last such error is the answer's.
+    Url urlForCopyingItemAtURLCreatingItemAtURL(
+        const Url &url, const Url &creatingItemAtURL, Error *error, const Progress &progress);
+
+    enum class Transfer { None, Reading, Creating };
+    /// Shows an operation whose caller gives no progress; here, to nobody.
+    virtual Progress newProgress(Transfer transfer, const Url &url) const;
 
     /// Makes missing parents one by one through itself, without `withIntermediateDirectories`.
     virtual Url doCreateDirectory(const Url &url, bool withIntermediateDirectories,
@@ -227,7 +209,7 @@ protected:
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress);
     virtual bool doSetAttributes(
         const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress);
-    /// Asks for the attributes.
+    /// Asks for the attributes. False without an error, or with one for a missing file, when there is none.
     virtual bool doFileExists(const Url &url, Error *error, const Progress &progress);
     virtual QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress);
     /// Lists folder after folder.
@@ -236,4 +218,10 @@ protected:
         const CompletionHandler &completionHandler);
     virtual std::shared_ptr<PlatformProgress> doSearchMatching(const Url &url, const Predicate &itemsMatching,
         const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler);
+
+private:
+    /// What all operations share: the checks before them, and their end.
+    template <typename Work>
+    auto perform(const Url &url, Transfer transfer, Error *error, const Progress &givenProgress,
+        const Work &work) const;
 };

@@ -13,15 +13,15 @@ FileManager &files() {
 
 /// Shows a copy on its progress, and lets that one cancel it.
 CopyProgress copyProgress(const KTNSFileManager::Progress &progress, const Url &source) {
-    if (!progress)
-        return {};
-    const quint64 size = KT_sizeOfItemAtURL(source);
-    return [progress, size](qint64 copied) {
+    // Counted once something is really copied: most moves don't.
+    return [progress, source, size = std::optional<quint64>()](qint64 copied) mutable {
+        if (!size)
+            size = KT_sizeOfItemAtURL(source);
         // The end is told by the operation alone.
-        if (size > 0)
+        if (*size > 0)
             progress->setCurrentProgress(
                 progress->maxProgress() * 0.999f *
-                std::min(1.0f, static_cast<float>(copied) / static_cast<float>(size)));
+                std::min(1.0f, static_cast<float>(copied) / static_cast<float>(*size)));
         return !progress->isCanceled();
     };
 }
@@ -60,84 +60,70 @@ Url KTNSFileManagerLocal::localURLForURL(const Url &url) const {
 
 Url KTNSFileManagerLocal::fileBelow(const Url &folder, const Url &url) {
     const QStringList components = url.path().split('/', Qt::SkipEmptyParts);
-    if (!folder || !url || components.contains(".."))
+    if (!folder || !url || components.contains("..") || hasSlashInName(url))
         return {};
     return components.isEmpty()
                ? folder
                : Url::fromFilePath(folder.path() + '/' + components.join('/'), url.hasFolderPath());
 }
 
-void KTNSFileManagerLocal::setProgress(const Progress &progress, const Error &usingError, bool success) {
-    if (!progress)
-        return;
-    if (!success)
-        progress->setError(usingError);
-    else
-        progress->setCurrentProgress(progress->maxProgress());
-    progress->progressFinished();
-}
-
 Url KTNSFileManagerLocal::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
-    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const QVariantMap &attributes, Error *error, const Progress &) {
     const Url folder = url.hasFolderPath() ? url : url.appendingPathComponent({});
-    Error reason;
-    const bool success = files().createFolder(localURLForURL(folder).path(), withIntermediateDirectories,
-        KT_platformAttributes(attributes), &reason);
-    return finish(folder, success, reason, error, progress);
+    return files().createFolder(localURLForURL(folder).path(), withIntermediateDirectories,
+               KT_platformAttributes(attributes), error)
+               ? folder
+               : Url();
 }
 
 Url KTNSFileManagerLocal::doCreateFileWithContents(const Url &url, const MappedFile &contents,
-    const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Error reason;
-    const bool success = files().writeFile(contents.view(), localURLForURL(url).path(), &reason,
-        attributes.contains(KTNSFileVersion) ? QVariantMap() : KT_platformAttributes(attributes));
-    return finish(url, success, reason, error, progress);
+    const QVariantMap &attributes, Error *error, const Progress &) {
+    return files().writeFile(contents.view(), localURLForURL(url).path(), error,
+               attributes.contains(KTNSFileVersion) ? QVariantMap() : KT_platformAttributes(attributes))
+               ? url
+               : Url();
 }
 
 Url KTNSFileManagerLocal::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    const QString target = localURLForURL(url).path();
+    const auto copy =
+        attributes.contains(KTNSFileVersion) ? &FileManager::copyItemReplacing : &FileManager::copyItem;
     // Of a link, its file's contents are wanted.
-    const QString source = contentsFromURL.resolvingSymlinks().path();
-    const CopyProgress copying = copyProgress(progress, contentsFromURL);
-    Error reason;
-    const bool success = attributes.contains(KTNSFileVersion)
-                             ? files().copyItemReplacing(source, target, &reason, copying)
-                             : files().copyItem(source, target, &reason, copying);
-    return finish(url, success, reason, error, progress);
+    const Url source = contentsFromURL.resolvingSymlinks();
+    return (files().*copy)(source.path(), localURLForURL(url).path(), error, copyProgress(progress, source))
+               ? url
+               : Url();
 }
 
 Url KTNSFileManagerLocal::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     const Url source = localURLForURL(url);
-    Error reason;
-    const bool success = files().copyItem(
-        source.path(), localURLForURL(toURL).path(), &reason, copyProgress(progress, source));
-    return finish(toURL, success, reason, error, progress);
+    return files().copyItem(
+               source.path(), localURLForURL(toURL).path(), error, copyProgress(progress, source))
+               ? toURL
+               : Url();
 }
 
 Url KTNSFileManagerLocal::doMoveItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     const Url source = localURLForURL(url);
-    Error reason;
-    const bool success = files().moveItem(
-        source.path(), localURLForURL(toURL).path(), &reason, copyProgress(progress, source));
-    return finish(toURL, success, reason, error, progress);
+    return files().moveItem(
+               source.path(), localURLForURL(toURL).path(), error, copyProgress(progress, source))
+               ? toURL
+               : Url();
 }
 
-bool KTNSFileManagerLocal::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
-    Error reason;
-    const bool success = files().removeItem(localURLForURL(url).path(), &reason);
-    return finish(success, success, reason, error, progress);
+bool KTNSFileManagerLocal::doRemoveItem(const Url &url, Error *error, const Progress &) {
+    return files().removeItem(localURLForURL(url).path(), error);
 }
 
 std::optional<QStringList> KTNSFileManagerLocal::doContentsOfDirectory(
-    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &) {
     const QString folder = localURLForURL(url).path();
-    Error reason;
-    const QStringList names = files().contentsOfFolder(folder, &reason);
-    if (contentsAttributes && !reason) {
-        contentsAttributes->clear();
+    const QStringList names = files().contentsOfFolder(folder, error);
+    if (*error)
+        return std::nullopt;
+    if (contentsAttributes) {
         contentsAttributes->reserve(names.size());
         for (const QString &name : names) {
             QVariantMap attributes = files().attributesOfItem(folder + '/' + name);
@@ -145,42 +131,40 @@ std::optional<QStringList> KTNSFileManagerLocal::doContentsOfDirectory(
             contentsAttributes->append(attributes);
         }
     }
-    return finish(reason ? std::nullopt : std::optional(names), !reason, reason, error, progress);
+    return names;
 }
 
-QVariantMap KTNSFileManagerLocal::doAttributesOfItem(const Url &url, Error *error, const Progress &progress) {
+QVariantMap KTNSFileManagerLocal::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
     const Url item = localURLForURL(url);
-    Error reason;
-    QVariantMap attributes = files().attributesOfItem(item.path(), &reason);
+    QVariantMap attributes = files().attributesOfItem(item.path(), error);
     if (!attributes.isEmpty())
         attributes.insert(KTNSFileName, item.lastPathComponent());
-    return finish(attributes, !attributes.isEmpty(), reason, error, progress);
+    return attributes;
 }
 
 MappedFile KTNSFileManagerLocal::doContents(
-    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &) {
     const Url item = localURLForURL(url);
-    Error reason;
-    const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), &reason);
+    const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), error);
     if (cacheAbsolutePath && !contents.isNull())
         *cacheAbsolutePath = cachedCopy(item.resolvingSymlinks().path(), tempPathForURL(item));
-    return finish(contents, !contents.isNull(), reason, error, progress);
+    return contents;
 }
 
 bool KTNSFileManagerLocal::doSetAttributes(
-    const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
-    Error reason;
-    const bool success = KT_setAttributes(attributes, localURLForURL(ofItemAtURL), &reason);
-    return finish(success, success, reason, error, progress);
+    const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &) {
+    return KT_setAttributes(attributes, localURLForURL(ofItemAtURL), error);
 }
 
-bool KTNSFileManagerLocal::doFileExists(const Url &url, Error *, const Progress &progress) {
-    setProgress(progress, {}, true);
-    return KT_fileExistsAtURL(localURLForURL(url));
+bool KTNSFileManagerLocal::doFileExists(const Url &url, Error *error, const Progress &) {
+    const Url item = localURLForURL(url);
+    if (KT_fileExistsAtURL(item))
+        return true;
+    // What can't be looked at may be there all the same.
+    files().attributesOfItem(item.path(), error);
+    return false;
 }
 
-QVariantMap KTNSFileManagerLocal::doAttributesOfFileSystem(
-    const Url &url, Error *error, const Progress &progress) {
-    setProgress(progress, {}, true);
+QVariantMap KTNSFileManagerLocal::doAttributesOfFileSystem(const Url &url, Error *error, const Progress &) {
     return files().attributesOfFileSystem(localURLForURL(url).path(), error);
 }

@@ -17,18 +17,6 @@ public:
 protected:
     /// The file whose path from the folder is the item's. Null without a folder, or when the path leaves it.
     static Url fileBelow(const Url &folder, const Url &url);
-    /// The way every operation ends its progress.
-    static void setProgress(const Progress &progress, const Error &usingError, bool success);
-    /// Ends an operation: its progress, its error and its answer.
-    template <typename Answer>
-    static Answer finish(
-        const Answer &answer, bool success, const Error &reason, Error *error, const Progress &progress) {
-        setProgress(progress, reason, success);
-        if (success)
-            return answer;
-        fail(error, reason);
-        return Answer();
-    }
 
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
         Error *error, const Progress &progress) override;

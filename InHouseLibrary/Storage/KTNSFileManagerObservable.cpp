@@ -15,35 +15,25 @@ std::shared_ptr<KTNSFileManagerObservable> KTNSFileManagerObservable::fileManage
     return make<KTNSFileManagerObservable>(fileManager, delegate);
 }
 
-bool KTNSFileManagerObservable::canAccess(const QList<Url> &urls, Error *error, const Progress &progress) {
+bool KTNSFileManagerObservable::canAccess(const QList<Url> &urls, Error *error) {
     const auto delegate = m_delegate.lock();
-    for (const Url &url : urls) {
-        Error reason;
-        if (!delegate || delegate->canAccessItemAtURL(this, url, &reason))
-            continue;
-        if (progress)
-            progress->setProgressFailedWithError(reason);
-        return fail(error, reason);
-    }
-    return true;
+    return !delegate || std::all_of(urls.begin(), urls.end(),
+                            [&](const Url &url) { return delegate->canAccessItemAtURL(this, url, error); });
 }
 
 template <typename Answer>
 Answer KTNSFileManagerObservable::change(const QList<Url> &urls,
     const std::function<bool(Delegate &)> &should, const std::function<Answer()> &operation,
     const std::function<void(Delegate &)> &did, Error *error, const Progress &progress) {
-    if (!canAccess(urls, error, progress))
+    if (!canAccess(urls, error))
         return Answer();
     if (const auto delegate = m_delegate.lock(); delegate && !should(*delegate)) {
-        const Error refusal("KTNSFileManagerObservable", 0, localizedText("Cancel"));
-        if (progress)
-            progress->setProgressFailedWithError(refusal);
-        fail(error, refusal);
+        fail(error, Error("KTNSFileManagerObservable", 0, localizedText("Cancel")));
         return Answer();
     }
     const Answer answer = operation();
     // Asked for again: a long operation neither keeps the delegate nor ends it on this thread.
-    if (answer && (!progress || progress->isComplete())) {
+    if (answer && progress->isComplete()) {
         if (const auto delegate = m_delegate.lock())
             did(*delegate);
     }
@@ -131,27 +121,27 @@ bool KTNSFileManagerObservable::doSetAttributes(
 
 std::optional<QStringList> KTNSFileManagerObservable::doContentsOfDirectory(
     const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
-    if (!canAccess({url}, error, progress))
+    if (!canAccess({url}, error))
         return std::nullopt;
     return m_fileManager->contentsOfDirectoryAtURL(url, error, contentsAttributes, progress);
 }
 
 QVariantMap KTNSFileManagerObservable::doAttributesOfItem(
     const Url &url, Error *error, const Progress &progress) {
-    if (!canAccess({url}, error, progress))
+    if (!canAccess({url}, error))
         return {};
     return m_fileManager->attributesOfItemAtURL(url, error, progress);
 }
 
 MappedFile KTNSFileManagerObservable::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
-    if (!canAccess({url}, error, progress))
+    if (!canAccess({url}, error))
         return {};
     return m_fileManager->contentsAtURL(url, error, cacheAbsolutePath, progress);
 }
 
 bool KTNSFileManagerObservable::doFileExists(const Url &url, Error *error, const Progress &progress) {
-    return canAccess({url}, error, progress) && m_fileManager->fileExistsAtURL(url, error, progress);
+    return canAccess({url}, error) && m_fileManager->fileExistsAtURL(url, error, progress);
 }
 
 QVariantMap KTNSFileManagerObservable::doAttributesOfFileSystem(

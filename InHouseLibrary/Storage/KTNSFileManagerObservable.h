@@ -70,7 +70,7 @@ protected:
 private:
     using Delegate = KTNSFileManagerObservableDelegate;
 
-    bool canAccess(const QList<Url> &urls, Error *error, const Progress &progress);
+    bool canAccess(const QList<Url> &urls, Error *error);
     Url createFile(const Url &url, const Url &contentsFromURL, const MappedFile &contents,
         const QVariantMap &attributes, Error *error, const Progress &progress);
     /// Asks, runs the operation, and tells of its success.

@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
-#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Formats/KeyedArchive.h"
@@ -329,10 +328,8 @@ Url KTNSFileManagerTrash::doCreateFileFromURL(const Url &url, const Url &content
     return created;
 }
 
-Url KTNSFileManagerTrash::doCopyItem(const Url &url, const Url &, Error *error, const Progress &progress) {
-    const Error refusal = Error::cocoa(CocoaError::FileWriteNoPermission, url.path());
-    setProgress(progress, refusal, false);
-    fail(error, refusal);
+Url KTNSFileManagerTrash::doCopyItem(const Url &url, const Url &, Error *error, const Progress &) {
+    fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, url.path()));
     return {};
 }
 

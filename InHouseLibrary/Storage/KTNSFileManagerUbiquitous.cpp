@@ -21,8 +21,6 @@ class Coordination {
 public:
     explicit Coordination(const Progress &progress)
         : m_progress(progress) {
-        if (!m_progress)
-            return;
         const auto cancel = [isCancelled = m_isCancelled, coordinator = m_coordinator](const Progress &) {
             *isCancelled = true;
             coordinator->cancel();
@@ -31,10 +29,7 @@ public:
         if (m_progress->isCanceled())
             cancel(m_progress);
     }
-    ~Coordination() {
-        if (m_progress)
-            m_progress->setProgressProcessorBlock({});
-    }
+    ~Coordination() { m_progress->setProgressProcessorBlock({}); }
     Coordination(const Coordination &) = delete;
     Coordination &operator=(const Coordination &) = delete;
     FileCoordinator *operator->() const { return m_coordinator.get(); }
@@ -51,10 +46,6 @@ private:
     const std::shared_ptr<std::atomic<bool>> m_isCancelled = std::make_shared<std::atomic<bool>>(false);
     const std::shared_ptr<FileCoordinator> m_coordinator = std::make_shared<FileCoordinator>();
 };
-
-Error noSuchFile(const Url &url) {
-    return Error::cocoa(CocoaError::FileNoSuchFile, url.path());
-}
 
 /// A folder on a volume that has gone, or whose server has, needs the user.
 Error readableError(const Error &error) {
@@ -109,13 +100,19 @@ Url KTNSFileManagerUbiquitous::ubiquitousURLForURL(const Url &url) const {
     return fileBelow(base ? fileBelow(root, base) : root, url);
 }
 
-bool KTNSFileManagerUbiquitous::write(const Url &url, unsigned options, Error *error,
-    const Progress &progress, const std::function<bool(const Url &file)> &work) const {
+Url KTNSFileManagerUbiquitous::fileFor(const Url &url, Error *error) const {
     const Url file = ubiquitousURLForURL(url);
     if (!file)
-        return fail(error, noSuchFile(url));
+        fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
+    return file;
+}
+
+bool KTNSFileManagerUbiquitous::write(const Url &url, unsigned options, Error *error,
+    const Progress &progress, const std::function<bool(const Url &file)> &work) const {
+    const Url file = fileFor(url, error);
     bool success = false;
-    return Coordination(progress)->write(
+    return file &&
+           Coordination(progress)->write(
                file, options, [&](const Url &place) { success = work(place); }, error) &&
            success;
 }
@@ -123,206 +120,179 @@ bool KTNSFileManagerUbiquitous::write(const Url &url, unsigned options, Error *e
 Url KTNSFileManagerUbiquitous::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     const Url folder = url.hasFolderPath() ? url : url.appendingPathComponent({});
-    Error reason;
     const bool success =
-        write(folder, FileCoordinator::WritingForReplacing, &reason, progress, [&](const Url &file) {
+        write(folder, FileCoordinator::WritingForReplacing, error, progress, [&](const Url &file) {
             return bool(KTNSFileManagerLocal::doCreateDirectory(
-                file, withIntermediateDirectories, attributes, &reason, nullptr));
+                file, withIntermediateDirectories, attributes, error, progress));
         });
-    return finish(folder, success, reason, error, progress);
+    return success ? folder : Url();
 }
 
 Url KTNSFileManagerUbiquitous::doCreateFileWithContents(const Url &url, const MappedFile &contents,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Error reason;
     const bool success =
-        write(url, FileCoordinator::WritingForReplacing, &reason, progress, [&](const Url &file) {
+        write(url, FileCoordinator::WritingForReplacing, error, progress, [&](const Url &file) {
             return bool(
-                KTNSFileManagerLocal::doCreateFileWithContents(file, contents, attributes, &reason, nullptr));
+                KTNSFileManagerLocal::doCreateFileWithContents(file, contents, attributes, error, progress));
         });
-    return finish(url, success, reason, error, progress);
+    return success ? url : Url();
 }
 
 Url KTNSFileManagerUbiquitous::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Error reason;
     const bool success =
-        write(url, FileCoordinator::WritingForReplacing, &reason, progress, [&](const Url &file) {
+        write(url, FileCoordinator::WritingForReplacing, error, progress, [&](const Url &file) {
             return bool(KTNSFileManagerLocal::doCreateFileFromURL(
-                file, contentsFromURL, attributes, &reason, progress));
+                file, contentsFromURL, attributes, error, progress));
         });
-    return finish(url, success, reason, error, progress);
+    return success ? url : Url();
 }
 
 Url KTNSFileManagerUbiquitous::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
-    const Url source = ubiquitousURLForURL(url);
-    const Url target = ubiquitousURLForURL(toURL);
-    Error reason = !source ? noSuchFile(url) : !target ? noSuchFile(toURL) : Error();
+    const Url source = fileFor(url, error);
+    const Url target = source ? fileFor(toURL, error) : Url();
+    if (!target)
+        return {};
     bool success = false;
-    if (const Coordination coordination(progress); !reason)
-        coordination->readAndWrite(
-            source, 0, target, FileCoordinator::WritingForReplacing,
-            [&](const Url &from, const Url &to) {
-                success = coordination.fetchAll(from, &reason) &&
-                          KTNSFileManagerLocal::doCopyItem(from, to, &reason, progress);
-            },
-            &reason);
-    return finish(toURL, success, reason, error, progress);
+    const Coordination coordination(progress);
+    coordination->readAndWrite(
+        source, 0, target, FileCoordinator::WritingForReplacing,
+        [&](const Url &from, const Url &to) {
+            success = coordination.fetchAll(from, error) &&
+                      KTNSFileManagerLocal::doCopyItem(from, to, error, progress);
+        },
+        error);
+    return success ? toURL : Url();
 }
 
 Url KTNSFileManagerUbiquitous::doMoveItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
-    const Url source = ubiquitousURLForURL(url);
-    const Url target = ubiquitousURLForURL(toURL);
-    Error reason = !source ? noSuchFile(url) : !target ? noSuchFile(toURL) : Error();
+    const Url source = fileFor(url, error);
+    const Url target = source ? fileFor(toURL, error) : Url();
+    if (!target)
+        return {};
     bool success = false;
-    if (const Coordination coordination(progress); !reason)
-        coordination->writeBoth(
-            source, FileCoordinator::WritingForMoving, target, FileCoordinator::WritingForReplacing,
-            [&](const Url &from, const Url &to) {
-                // What leaves the cloud takes its content along.
-                success = (KT_isUbiquitous(to) || coordination.fetchAll(from, &reason)) &&
-                          KTNSFileManagerLocal::doMoveItem(from, to, &reason, progress);
-                if (success)
-                    coordination->itemMoved(from, to);
-            },
-            &reason);
-    return finish(toURL, success, reason, error, progress);
+    const Coordination coordination(progress);
+    coordination->writeBoth(
+        source, FileCoordinator::WritingForMoving, target, FileCoordinator::WritingForReplacing,
+        [&](const Url &from, const Url &to) {
+            // What leaves the cloud takes its content along.
+            success = (KT_isUbiquitous(to) || coordination.fetchAll(from, error)) &&
+                      KTNSFileManagerLocal::doMoveItem(from, to, error, progress);
+            if (success)
+                coordination->itemMoved(from, to);
+        },
+        error);
+    return success ? toURL : Url();
 }
 
 bool KTNSFileManagerUbiquitous::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
-    Error reason;
-    const bool success = write(url, FileCoordinator::WritingForDeleting, &reason, progress,
-        [&](const Url &file) { return KTNSFileManagerLocal::doRemoveItem(file, &reason, nullptr); });
-    return finish(success, success, reason, error, progress);
+    return write(url, FileCoordinator::WritingForDeleting, error, progress,
+        [&](const Url &file) { return KTNSFileManagerLocal::doRemoveItem(file, error, progress); });
 }
 
 bool KTNSFileManagerUbiquitous::doSetAttributes(
     const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
-    Error reason;
-    const bool success = write(ofItemAtURL, 0, &reason, progress, [&](const Url &file) {
-        return KTNSFileManagerLocal::doSetAttributes(attributes, file, &reason, nullptr);
+    return write(ofItemAtURL, 0, error, progress, [&](const Url &file) {
+        return KTNSFileManagerLocal::doSetAttributes(attributes, file, error, progress);
     });
-    return finish(success, success, reason, error, progress);
 }
 
 bool KTNSFileManagerUbiquitous::doFileExists(const Url &url, Error *error, const Progress &progress) {
-    const Url file = ubiquitousURLForURL(url);
-    if (!file)
-        return finish(false, false, noSuchFile(url), error, progress);
-    setProgress(progress, {}, true);
-    return KT_fileExistsAtURLCoordinately(file);
+    const Url file = fileFor(url, error);
+    return file && (KT_fileExistsAtURLCoordinately(file) ||
+                       KTNSFileManagerLocal::doFileExists(file, error, progress));
 }
 
-QVariantMap KTNSFileManagerUbiquitous::doAttributesOfItem(
-    const Url &url, Error *error, const Progress &progress) {
-    const Url file = ubiquitousURLForURL(url);
-    Error reason = file ? Error() : noSuchFile(url);
-    QVariantMap attributes = file ? KT_attributesOfItemAtURLCoordinately(file, &reason) : QVariantMap();
+QVariantMap KTNSFileManagerUbiquitous::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
+    const Url file = fileFor(url, error);
+    QVariantMap attributes = file ? KT_attributesOfItemAtURLCoordinately(file, error) : QVariantMap();
     if (!attributes.isEmpty())
         attributes.insert(KTNSFileName, url.lastPathComponent());
-    return finish(attributes, !attributes.isEmpty(), reason, error, progress);
+    return attributes;
 }
 
 QVariantMap KTNSFileManagerUbiquitous::doAttributesOfFileSystem(
     const Url &url, Error *error, const Progress &progress) {
-    return KTNSFileManagerLocal::doAttributesOfFileSystem(ubiquitousURLForURL(url), error, progress);
+    const Url file = fileFor(url, error);
+    return file ? KTNSFileManagerLocal::doAttributesOfFileSystem(file, error, progress) : QVariantMap();
 }
 
 MappedFile KTNSFileManagerUbiquitous::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
-    const Url file = ubiquitousURLForURL(url);
+    const Url file = fileFor(url, error);
     if (!file)
-        return finish(MappedFile(), false, noSuchFile(url), error, progress);
-    Progress step, download;
-    if (progress) {
-        step = progress->addSyncSubprogress();
-        download = KTNSUbiquitousItemProgress::progressWithURL(file, KTNSUbiquitousItemProgress::Download);
+        return {};
+    if (const auto cloud = CloudContainer::shared();
+        cloud && cloud->isUbiquitous(file) && !cloud->isDownloadedAndCurrent(file)) {
+        // What the download says of its end isn't yet that of the operation.
+        progress->addSyncSubprogress();
+        const auto download =
+            KTNSUbiquitousItemProgress::progressWithURL(file, KTNSUbiquitousItemProgress::Download);
         download->setCancelable(true);
         progress->addSubprogress(download);
     }
-    Error reason;
     MappedFile contents;
     Coordination(progress)->read(
         file, 0,
         [&](const Url &place) {
-            contents = KTNSFileManagerLocal::doContents(place, &reason, cacheAbsolutePath, nullptr);
+            contents = KTNSFileManagerLocal::doContents(place, error, cacheAbsolutePath, progress);
         },
-        &reason);
-    if (progress) {
-        if (!download->isStopped())
-            download->setProgressFinishedWithError(reason);
-        else if (!reason)
-            progress->ignoreFailedSubprogress(download);
-        // Now, since the given progress ends with its last step.
-        progress->setError(reason);
-        step->setProgressFinishedWithError();
-    }
-    return finish(contents, !contents.isNull(), reason, error, progress);
+        error);
+    return contents;
 }
 
 std::optional<QStringList> KTNSFileManagerUbiquitous::doContentsOfDirectory(
     const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
     const auto cloud = CloudContainer::shared();
     const bool isOrdinary = isBaseURLSecurityScoped();
-    const Url folder = ubiquitousURLForURL(url);
-    Error reason;
-    std::optional<Items> items;
-    if (!isOrdinary && (!cloud || cloud->identityToken().isNull()))
-        reason = Error::cocoa(CocoaError::UbiquityServerNotAvailable, url.path());
-    else if (!folder)
-        reason = noSuchFile(url);
-    else
-        items = isOrdinary ? itemsInFolder(folder, contentsAttributes, &reason, progress)
-                           : itemsInCloud(*cloud, folder, &reason, progress);
-    if (items && contentsAttributes)
-        *contentsAttributes = items->second;
-    return finish(
-        items ? std::optional(items->first) : std::nullopt, items.has_value(), reason, error, progress);
-}
-
-std::optional<KTNSFileManagerUbiquitous::Items> KTNSFileManagerUbiquitous::itemsInCloud(
-    const CloudContainer &cloud, const Url &folder, Error *error, const Progress &progress) {
-    Error reason;
-    const auto results = MetadataQuery::itemsInFolder(cloud, folder, &reason);
-    if (reason) {
-        fail(error, reason);
+    if (!isOrdinary && (!cloud || cloud->identityToken().isNull())) {
+        fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable, url.path()));
         return std::nullopt;
     }
-    if (progress && !results.isEmpty())
-        progress->setMaxProgress(float(results.size()));
-    Items items;
-    for (const auto &item : results) {
-        items.first.append(item->valueForAttribute(NSMetadataItemFSNameKey).toString());
-        items.second.append(KTNSMetadataItem::fileAttributesFromMetadataItem(*item));
-        if (progress)
-            progress->setCurrentProgress(float(items.first.size()));
-    }
-    return items;
+    const Url folder = fileFor(url, error);
+    if (!folder)
+        return std::nullopt;
+    return isOrdinary ? namesInFolder(folder, error, contentsAttributes, progress)
+                      : namesInCloud(*cloud, folder, error, contentsAttributes, progress);
 }
 
-std::optional<KTNSFileManagerUbiquitous::Items> KTNSFileManagerUbiquitous::itemsInFolder(
-    const Url &folder, bool withAttributes, Error *error, const Progress &progress) {
+std::optional<QStringList> KTNSFileManagerUbiquitous::namesInCloud(const CloudContainer &cloud,
+    const Url &folder, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    const auto results = MetadataQuery::itemsInFolder(cloud, folder, error);
+    if (*error)
+        return std::nullopt;
+    if (!results.isEmpty())
+        progress->setMaxProgress(float(results.size()));
+    QStringList names;
+    for (const auto &item : results) {
+        names.append(item->valueForAttribute(NSMetadataItemFSNameKey).toString());
+        if (contentsAttributes)
+            contentsAttributes->append(KTNSMetadataItem::fileAttributesFromMetadataItem(*item));
+        progress->setCurrentProgress(float(names.size()));
+    }
+    return names;
+}
+
+std::optional<QStringList> KTNSFileManagerUbiquitous::namesInFolder(
+    const Url &folder, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
     std::optional<QStringList> names;
-    AttributesList attributes;
-    Error reason;
     Coordination(progress)->read(
         folder, 0,
         [&](const Url &place) {
-            names = KTNSFileManagerLocal::doContentsOfDirectory(
-                place, &reason, withAttributes ? &attributes : nullptr, nullptr);
+            names = KTNSFileManagerLocal::doContentsOfDirectory(place, error, contentsAttributes, progress);
         },
-        &reason);
+        error);
     if (!names) {
-        fail(error, readableError(reason));
+        *error = readableError(*error);
         return std::nullopt;
     }
     for (qsizetype index = 0; index < names->size(); ++index) {
         QString &name = (*names)[index];
         if (name.startsWith('.') && name.endsWith(".icloud"))
-            name = nameOfPlaceholder(
-                name, folder.path() + '/' + name, withAttributes ? &attributes[index] : nullptr);
+            name = nameOfPlaceholder(name, folder.path() + '/' + name,
+                contentsAttributes ? &(*contentsAttributes)[index] : nullptr);
     }
-    return Items(*names, attributes);
+    return names;
 }

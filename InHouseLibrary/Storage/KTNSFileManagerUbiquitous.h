@@ -51,14 +51,15 @@ protected:
         const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler) override;
 
 private:
-    using Items = std::pair<QStringList, AttributesList>;
+    /// ubiquitousURLForURL(), with an error where it is null.
+    Url fileFor(const Url &url, Error *error) const;
     /// Runs `work` on the item's file, alone with it. True when that answers true.
     bool write(const Url &url, unsigned options, Error *error, const Progress &progress,
         const std::function<bool(const Url &file)> &work) const;
-    static std::optional<Items> itemsInCloud(
-        const CloudContainer &cloud, const Url &folder, Error *error, const Progress &progress);
-    std::optional<Items> itemsInFolder(
-        const Url &folder, bool withAttributes, Error *error, const Progress &progress);
+    static std::optional<QStringList> namesInCloud(const CloudContainer &cloud, const Url &folder,
+        Error *error, AttributesList *contentsAttributes, const Progress &progress);
+    std::optional<QStringList> namesInFolder(
+        const Url &folder, Error *error, AttributesList *contentsAttributes, const Progress &progress);
 
     std::atomic<bool> m_isBaseURLSecurityScoped = false;
 };

@@ -78,8 +78,11 @@ Error KTNSFileManagerZip::errorFromReturnCode(int code, const Progress &progress
     }
 }
 
-bool KTNSFileManagerZip::setNotSupportedErrorForProgress(const Progress &progress, Error *error) {
-    return finish(false, Error::url(UrlError::Unknown), error, progress);
+KTNSFileManager::Progress KTNSFileManagerZip::newProgress(Transfer transfer, const Url &url) const {
+    const QString name = KT_absoluteStringWithoutCredentials(url);
+    return transfer == Transfer::Reading    ? KTNSProgress::decompressingProgress(name)
+           : transfer == Transfer::Creating ? KTNSProgress::compressingProgress(name)
+                                            : KTNSFileManager::newProgress(transfer, url);
 }
 
 QString KTNSFileManagerZip::passwordFor(const Url &url) const {
@@ -123,35 +126,34 @@ Error KTNSFileManagerZip::run(const Progress &progress, const Work &work) {
 // Adding
 
 Url KTNSFileManagerZip::urlForCreatingFileOrDirectoryAtURL(const Url &url, const Url &contentsFromURL,
-    const QVariantMap &attributes, Error *error, const Progress &givenProgress) {
-    const Progress progress =
-        givenProgress ? givenProgress
-                      : KTNSProgress::compressingProgress(KT_absoluteStringWithoutCredentials(url));
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
     QString path = url.path();
-    if (zipNameLeavesFolder(path) || lastZipNameComponent(path).isEmpty())
-        return finish(Url(), Error::cocoa(CocoaError::FileWriteNoPermission, path), error, progress);
+    if (zipNameLeavesFolder(path) || hasSlashInName(url) || lastZipNameComponent(path).isEmpty()) {
+        fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, path));
+        return {};
+    }
     while (path.startsWith('/'))
         path.remove(0, 1);
     const QString password = passwordFor(url);
-    const Error reason = run(progress, [&](const ZipArchive::Handler &handler) {
+    *error = run(progress, [&](const ZipArchive::Handler &handler) {
         return m_archive->deflateFile(
             contentsFromURL.path(), path, true, password, encryptionTypeOf(attributes, password), handler);
     });
-    return finish(url, reason, error, progress);
+    return *error ? Url() : url;
 }
 
 Url KTNSFileManagerZip::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     const auto lock = lockArchive();
     if (const Header existing = headerForArchive(m_archive, url)) {
-        const bool isThere = withIntermediateDirectories && existing->isDirectory();
-        return finish(url, isThere ? Error() : Error::cocoa(CocoaError::FileWriteFileExists, url.path()),
-            error, progress);
+        if (withIntermediateDirectories && existing->isDirectory())
+            return url;
+        fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
+        return {};
     }
-    Error reason;
-    const QString folder = newTemporaryPath(&reason);
-    if (folder.isNull() || !files().createFolder(folder, false, {}, &reason))
-        return finish(Url(), reason, error, progress);
+    const QString folder = newTemporaryPath(error);
+    if (folder.isNull() || !files().createFolder(folder, false, {}, error))
+        return {};
     const Url created =
         urlForCreatingFileOrDirectoryAtURL(url, Url::fromFilePath(folder, true), attributes, error, progress);
     files().removeItem(folder);
@@ -163,15 +165,19 @@ Url KTNSFileManagerZip::doCreateFileFromURL(const Url &url, const Url &contentsF
     // A link would arrive without what it points to, and so would a folder.
     const Url source = contentsFromURL.resolvingSymlinks();
     bool isFolder = false;
-    if (files().fileExists(source.path(), &isFolder) && isFolder)
-        return finish(Url(), Error::url(UrlError::FileIsDirectory), error, progress);
+    if (files().fileExists(source.path(), &isFolder) && isFolder) {
+        fail(error, Error::url(UrlError::FileIsDirectory));
+        return {};
+    }
     // Held until the name that was found free is taken.
     const auto lock = lockArchive();
     Url place = url;
     const bool hasName = !lastZipNameComponent(url.path()).isEmpty();
     for (qint64 number = 2; hasName && headerForArchive(m_archive, place); ++number) {
-        if (attributes.contains(KTNSFileVersion))
-            return finish(Url(), Error::cocoa(CocoaError::FileWriteFileExists, url.path()), error, progress);
+        if (attributes.contains(KTNSFileVersion)) {
+            fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
+            return {};
+        }
         place = url.deletingLastPathComponent().appendingPathComponent(fittingFileName(
             url.deletingPathExtension().lastPathComponent(), format(" %ld", number), url.pathExtension()));
     }
@@ -179,41 +185,46 @@ Url KTNSFileManagerZip::doCreateFileFromURL(const Url &url, const Url &contentsF
 }
 
 Url KTNSFileManagerZip::doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) {
-    // Every copy removes the local one that it was made from, which another may be about to read.
-    const auto lock = lockArchive();
     return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
 }
 
-Url KTNSFileManagerZip::doMoveItem(const Url &, const Url &, Error *error, const Progress &progress) {
-    setNotSupportedErrorForProgress(progress, error);
+Url KTNSFileManagerZip::doMoveItem(const Url &, const Url &, Error *error, const Progress &) {
+    fail(error, Error::url(UrlError::Unknown));
     return {};
 }
 
-bool KTNSFileManagerZip::doRemoveItem(const Url &, Error *error, const Progress &progress) {
-    return setNotSupportedErrorForProgress(progress, error);
+bool KTNSFileManagerZip::doRemoveItem(const Url &, Error *error, const Progress &) {
+    return fail(error, Error::url(UrlError::Unknown));
 }
 
 // Reading
 
 std::optional<QStringList> KTNSFileManagerZip::doContentsOfDirectory(
-    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
-    if (!m_archive)
-        return finish(std::optional<QStringList>(), unreadable(), error, progress);
-    QStringList names;
-    AttributesList items;
-    for (const Header &header : headersForArchive(m_archive, url, true)) {
-        items.append(attributesForQlcdHeader(header));
-        names.append(items.last().value(KTNSFileName).toString());
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &) {
+    if (!m_archive) {
+        fail(error, unreadable());
+        return std::nullopt;
     }
-    if (contentsAttributes)
-        *contentsAttributes = items;
-    return finish(std::optional(names), {}, nullptr, progress);
+    QStringList names;
+    for (const Header &header : headersForArchive(m_archive, url, true)) {
+        const QVariantMap attributes = attributesForQlcdHeader(header);
+        names.append(attributes.value(KTNSFileName).toString());
+        if (contentsAttributes)
+            contentsAttributes->append(attributes);
+    }
+    return names;
 }
 
-QVariantMap KTNSFileManagerZip::doAttributesOfItem(const Url &url, Error *error, const Progress &progress) {
-    Error reason;
-    const Header header = headerForArchive(m_archive, url, &reason);
-    return finish(header ? attributesForQlcdHeader(header) : QVariantMap(), reason, error, progress);
+KTNSFileManagerZip::Header KTNSFileManagerZip::headerFor(const Url &url, Error *error) const {
+    // An archive that can't be read doesn't lack the item.
+    if (!m_archive)
+        fail(error, unreadable());
+    return m_archive ? headerForArchive(m_archive, url, error) : nullptr;
+}
+
+QVariantMap KTNSFileManagerZip::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
+    const Header header = headerFor(url, error);
+    return header ? attributesForQlcdHeader(header) : QVariantMap();
 }
 
 QString KTNSFileManagerZip::extract(
@@ -251,31 +262,24 @@ QString KTNSFileManagerZip::localCopyPath(const Header &header, const Url &url) 
 }
 
 MappedFile KTNSFileManagerZip::doContents(
-    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &givenProgress) {
-    const Progress progress =
-        givenProgress ? givenProgress
-                      : KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(url));
-    Error reason;
-    QString path;
-    MappedFile contents;
-    const Header header = headerForArchive(m_archive, url, &reason);
-    if (header)
-        path = extract(header, url, &reason, progress);
-    if (!path.isNull())
-        contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(path, &reason);
-    if (cacheAbsolutePath)
-        *cacheAbsolutePath = QString();
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    const Header header = headerFor(url, error);
+    const QString path = header ? extract(header, url, error, progress) : QString();
+    if (path.isNull())
+        return {};
+    MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(path, error);
     if (cacheAbsolutePath && !contents.isNull()) {
         // In the place of an older one, which stays open to whoever reads it.
         const QString copy = localCopyPath(header, url);
-        if (std::rename(path.toUtf8().constData(), copy.toUtf8().constData()) == 0)
+        if (std::rename(path.toUtf8().constData(), copy.toUtf8().constData()) == 0) {
             *cacheAbsolutePath = copy;
-        else
-            reason = Error::fromErrno(errno, copy);
+            return contents;
+        }
+        fail(error, Error::fromErrno(errno, copy));
+        contents = {};
     }
-    if (!path.isNull() && (!cacheAbsolutePath || reason))
-        files().removeItem(path);
-    return finish(contents, reason, error, progress);
+    files().removeItem(path);
+    return contents;
 }
 
 // Unpacking
@@ -300,8 +304,9 @@ bool KTNSFileManagerZip::unpackFolder(
         const auto progress = KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(item));
         Error reason;
         const QString path = extract(header, item, &reason, progress);
-        if (finish(path, reason, error, progress).isNull())
-            return false;
+        progress->setProgressFinishedWithError(reason);
+        if (path.isNull())
+            return fail(error, reason);
         if (!files().moveItem(path, target, error)) {
             files().removeItem(path);
             return false;

@@ -62,6 +62,7 @@ protected:
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
     MappedFile doContents(
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override;
+    Progress newProgress(Transfer transfer, const Url &url) const override;
 
 private:
     /// What a POSIX system says of a folder, without permissions.
@@ -69,9 +70,9 @@ private:
     using Work = std::function<ZipArchive::Result(const ZipArchive::Handler &handler)>;
 
     static Header headerForFolder(const QString &path);
-    static bool setNotSupportedErrorForProgress(const Progress &progress, Error *error);
     Error unreadable() const { return Error::cocoa(CocoaError::FileReadCorruptFile, m_archivePath); }
     QString passwordFor(const Url &url) const;
+    Header headerFor(const Url &url, Error *error) const;
     std::unique_lock<std::recursive_mutex> lockArchive() const;
     /// In a folder that goes with the store. Null on failure.
     QString newTemporaryPath(Error *error);

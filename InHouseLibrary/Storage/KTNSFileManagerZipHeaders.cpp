@@ -64,7 +64,7 @@ Header KTNSFileManagerZip::headerForFolder(const QString &path) {
 QList<Header> KTNSFileManagerZip::headersForArchive(
     const std::shared_ptr<ZipArchive> &archive, const Url &realtiveURL, bool isDirectory) {
     const QString path = realtiveURL.path();
-    if (!archive || zipNameLeavesFolder(path))
+    if (!archive || zipNameLeavesFolder(path) || hasSlashInName(realtiveURL))
         return {};
     QStringList components;
     QStringView rest = path;

@@ -4,6 +4,8 @@
 
 #include <QTemporaryDir>
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "Tests/Support/QtPrinters.h"
@@ -30,6 +32,10 @@ public:
                                 : manager->urlForCreatingFileAtURL(url, MappedFile(contents), {}, &error);
         EXPECT_TRUE(created) << error.localizedDescription().toStdString();
         return created;
+    }
+    /// The way that every store has.
+    Url send(const Url &url, const QByteArray &contents, Error *reason) const {
+        return manager->urlForCreatingFileAtURLCreatingURLWithContents(url, MappedFile(contents), {}, reason);
     }
     Url makeFolder(const Url &url) {
         const Url created = manager->urlForCreatingDirectoryAtURL(url, false, {}, &error);
@@ -176,7 +182,7 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             EXPECT_EQ(
                 attributes.value(FileAttribute::modificationDate).value<Date>() == Date(500000000), set);
         }},
-    {"every operation ends its progress, with the error if there is one",
+    {"every operation ends its progress as it ends itself, and tells a missing item from other failures",
         [](Store &store) {
             KTNSFileManager &manager = *store.manager;
             Url file = store.write(store.at("file"), "text");
@@ -185,73 +191,202 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             const auto attributes =
                 QVariantMap{{FileAttribute::modificationDate, QVariant::fromValue(Date())}};
             using Progress = KTNSFileManager::Progress;
-            const std::vector<
-                std::pair<const char *, std::function<bool(const Url &, Error *, const Progress &)>>>
-                operations = {
-                    {"attributes",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            return !manager.attributesOfItemAtURL(url, error, progress).isEmpty();
-                        }},
-                    {"contents",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            return !manager.contentsAtURL(url, error, nullptr, progress).isNull();
-                        }},
-                    {"list",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            const Url folder = url == file ? store.root : url;
-                            return manager.contentsOfDirectoryAtURL(folder, error, nullptr, progress)
-                                .has_value();
-                        }},
-                    {"create",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            // What isn't there can't be the source.
-                            const Url from = url == file ? source : source.appendingPathExtension("none");
-                            return manager.createFileAtURL(store.at("created"), from, {}, error, progress);
-                        }},
-                    {"copy",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            return manager.copyItemAtURL(url, store.at("copy"), error, progress);
-                        }},
-                    {"set attributes",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            return manager.setAttributes(attributes, url, error, progress);
-                        }},
-                    {"move",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            const Url moved =
-                                manager.urlForMovingItemAtURL(url, store.at("moved"), error, progress);
-                            if (moved)
-                                file = moved;
-                            return bool(moved);
-                        }},
-                    {"remove",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            return manager.removeItemAtURL(url, error, progress);
-                        }},
-                    {"make a folder",
-                        [&](const Url &url, Error *error, const Progress &progress) {
-                            const Url folder = store.at(url == missing ? "nowhere/folder" : "folder", true);
-                            return manager.createDirectoryAtURL(folder, false, {}, error, progress);
-                        }},
+            struct Operation {
+                const char *name;
+                std::function<bool(const Url &, Error *, const Progress &)> run;
+                /// Habits of stores that refuse it, and of those to which nothing is missing.
+                unsigned refusing = 0, content = 0;
             };
-            for (const auto &[name, operation] : operations) {
+            const std::vector<Operation> operations = {
+                {"attributes",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return !manager.attributesOfItemAtURL(url, error, progress).isEmpty();
+                    }},
+                {"contents",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return !manager.contentsAtURL(url, error, nullptr, progress).isNull();
+                    }},
+                {"list",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        const Url folder = url == file ? store.root : url;
+                        return manager.contentsOfDirectoryAtURL(folder, error, nullptr, progress).has_value();
+                    },
+                    0, Store::ListsMissingFolders},
+                {"create",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        // What isn't there can't be the source.
+                        const Url from = url == file ? source : source.appendingPathExtension("none");
+                        return manager.createFileAtURL(store.at("created"), from, {}, error, progress);
+                    }},
+                {"copy",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return manager.copyItemAtURL(url, store.at("copy"), error, progress);
+                    },
+                    Store::RefusesCopy},
+                {"set attributes",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return manager.setAttributes(attributes, url, error, progress);
+                    },
+                    Store::RefusesAttributes},
+                {"size of the store",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return !manager.attributesOfFileSystemForURL(url, error, progress).isEmpty();
+                    },
+                    Store::RefusesFileSystem},
+                {"move",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        const Url moved =
+                            manager.urlForMovingItemAtURL(url, store.at("moved"), error, progress);
+                        if (moved)
+                            file = moved;
+                        return bool(moved);
+                    },
+                    Store::RefusesMove},
+                {"remove",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        return manager.removeItemAtURL(url, error, progress);
+                    },
+                    Store::RefusesRemoving},
+                {"make a folder",
+                    [&](const Url &url, Error *error, const Progress &progress) {
+                        const Url folder = store.at(url == missing ? "nowhere/folder" : "folder", true);
+                        return manager.createDirectoryAtURL(folder, false, {}, error, progress);
+                    },
+                    0, Store::MakesParents},
+            };
+            for (const Operation &operation : operations) {
                 for (const Url &url : {missing, Url(file)}) {
-                    SCOPED_TRACE(std::string(name) + (url == missing ? " fails" : " succeeds"));
-                    const Progress progress = KTNSProgress::progress();
+                    SCOPED_TRACE(std::string(operation.name) + (url == missing ? " fails" : " succeeds"));
+                    const bool isRefused = store.habits & operation.refusing;
+                    const bool isMissing = url == missing && !(store.habits & operation.content);
                     Error error;
-                    const bool succeeded = operation(url, &error, progress);
-                    if (url == missing && succeeded) {
-                        EXPECT_TRUE(
-                            (name == std::string("list") && store.does(Store::ListsMissingFolders)) ||
-                            (name == std::string("make a folder") && store.does(Store::MakesParents)));
+                    if (isMissing) {
+                        EXPECT_FALSE(operation.run(url, &error, nullptr));
+                        EXPECT_TRUE(isRefused || error.isNoSuchFile())
+                            << error.localizedDescription().toStdString();
+                        error = {};
                     }
+                    const Progress progress = KTNSProgress::progress();
+                    // Those who wait for the end go on with what they find then.
+                    bool wasComplete = false;
+                    Error foundError;
+                    progress->addProgressListeningBlock([&](const Progress &ended) {
+                        wasComplete = ended->isComplete();
+                        foundError = ended->error();
+                    });
+                    const bool succeeded = operation.run(url, &error, progress);
+                    EXPECT_EQ(succeeded, !isMissing && !isRefused);
                     EXPECT_EQ(bool(error), !succeeded);
                     EXPECT_TRUE(progress->isStopped());
+                    EXPECT_EQ(wasComplete, succeeded);
+                    EXPECT_EQ(foundError, error);
                     EXPECT_EQ(progress->isComplete(), succeeded);
                     EXPECT_EQ(progress->error(), error);
                 }
             }
-            EXPECT_FALSE(manager.fileExistsAtURL(missing));
+            const Progress progress = KTNSProgress::progress();
+            EXPECT_FALSE(manager.fileExistsAtURL(missing, &store.error, progress));
+            EXPECT_TRUE(progress->isComplete());
+            EXPECT_FALSE(store.error) << "that it is missing is an answer";
+        }},
+    {"no item is left out of a long list",
+        [](Store &store) {
+            QStringList created;
+            const Url source = Url::fromFilePath(store.localFile("x"));
+            for (int number = 0; number <= store.pageSize; ++number)
+                created.append(
+                    store.manager
+                        ->urlForCreatingFileAtURL(store.at(QString::number(number)), source, {}, &store.error)
+                        .lastPathComponent());
+            QStringList listed = store.manager->directoryContentsAtURL(store.root);
+            created.sort();
+            listed.sort();
+            EXPECT_EQ(listed, created);
+        }},
+    {"two items of one name are two items, or the second isn't made",
+        [](Store &store) {
+            const Url first = store.send(store.at("name"), "first", &store.error);
+            ASSERT_TRUE(first);
+            const Url second = store.send(store.at("name"), "second", &store.error);
+            const Url folder =
+                store.manager->urlForCreatingDirectoryAtURL(store.at("name", true), false, {}, &store.error);
+            EXPECT_TRUE(
+                second || folder || store.error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
+            EXPECT_EQ(store.read(first), "first");
+            if (second) {
+                EXPECT_NE(second, first);
+                EXPECT_EQ(store.read(second), "second");
+            }
+            EXPECT_EQ(store.readableNames(store.root).size(), 1 + bool(second) + bool(folder));
+        }},
+    {"a name is kept as it is, or refused",
+        [](Store &store) {
+            const Url trap = store.makeFolder(store.at("a", true));
+            const QString composed = QStringLiteral("\u304C\u00E9");
+            const QString longest = QString(84, QChar(0x96F2)) + "abc";
+            qsizetype count = 1;
+            for (const QString &name : {QStringLiteral("a/b"), QStringLiteral("a\nb"), QStringLiteral(" a "),
+                     composed.normalized(QString::NormalizationForm_D), longest, longest + 'd'}) {
+                SCOPED_TRACE(name.toStdString());
+                const Url place =
+                    Url::fromString(store.root.toString() + percentEncoded(name, UrlCharacters::unreserved));
+                store.error = {};
+                const Url created = store.send(place, name.toUtf8(), &store.error);
+                EXPECT_EQ(bool(created), !store.error);
+                EXPECT_TRUE(created || name.contains('/') || name.size() > longest.size());
+                count += bool(created);
+                const QStringList names = store.readableNames(store.root);
+                EXPECT_EQ(names.size(), count);
+                EXPECT_EQ(names.contains(name), bool(created));
+                EXPECT_EQ(store.read(created ? created : place), created ? name.toUtf8() : QByteArray());
+                EXPECT_EQ(store.manager->fileExistsAtURL(created ? created : place), bool(created));
+            }
+            EXPECT_EQ(
+                store.read(store.find(composed)), composed.normalized(QString::NormalizationForm_D).toUtf8());
+            EXPECT_TRUE(store.readableNames(trap).isEmpty());
+        }},
+    {"no folder comes to lie in itself",
+        [](Store &store) {
+            const Url folder = store.makeFolder(store.at("folder", true));
+            const Url inner = store.makeFolder(folder.appendingPathComponent("inner", true));
+            store.send(inner.appendingPathComponent("file"), "text", &store.error);
+            for (const Url &target : {folder.appendingPathComponent("copy", true),
+                     inner.appendingPathComponent("copy", true), inner.appendingPathComponent("deep/copy")}) {
+                for (const Url &source : {folder, store.root}) {
+                    EXPECT_FALSE(store.manager->copyItemAtURL(source, target, &store.error));
+                    EXPECT_FALSE(store.manager->moveItemAtURL(source, target, &store.error));
+                }
+            }
+            EXPECT_THAT(store.readableNames(folder), UnorderedElementsAre("inner"));
+            EXPECT_THAT(store.readableNames(inner), UnorderedElementsAre("file"));
+        }},
+    {"two threads don't disturb each other",
+        [](Store &store) {
+            constexpr int rounds = 10;
+            const Url folder = store.makeFolder(store.at("folder", true));
+            const Url shared = store.send(store.at("shared"), "shared", &store.error);
+            const auto work = [&](const QString &who) {
+                for (int round = 0; round < rounds; ++round) {
+                    const QString name = who + QString::number(round);
+                    Error error;
+                    const Url file = store.send(folder.appendingPathComponent(name), name.toUtf8(), &error);
+                    EXPECT_EQ(store.manager->contentsAtURL(file, &error).toByteArray(), name.toUtf8());
+                    if (!store.does(Store::RefusesCopy))
+                        EXPECT_TRUE(store.manager->copyItemAtURL(
+                            shared, folder.appendingPathComponent("copy" + name), &error));
+                    EXPECT_TRUE(
+                        store.manager->directoryContentsAtURL(folder).contains(file.lastPathComponent()));
+                    if (round % 2 && !store.does(Store::RefusesRemoving))
+                        EXPECT_TRUE(store.manager->removeItemAtURL(file, &error));
+                    EXPECT_FALSE(error) << error.localizedDescription().toStdString();
+                }
+            };
+            std::thread other(work, "a");
+            work("b");
+            other.join();
+            const int files = store.does(Store::RefusesRemoving) ? 2 * rounds : rounds;
+            const int copies = store.does(Store::RefusesCopy) ? 0 : 2 * rounds;
+            EXPECT_EQ(store.readableNames(folder).size(), files + copies);
         }},
     {"what is cancelled is whole or leaves nothing",
         [](Store &store) {

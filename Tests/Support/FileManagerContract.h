@@ -28,6 +28,8 @@ struct StoreUnderTest {
     /// What the store must never touch: a file outside of it, by its path from the root. Empty where the
     /// service at the other end sees to that.
     QString outsidePath = {};
+    /// How many items the service lists at a time.
+    int pageSize = 1000;
 };
 
 /// Puts a store through all that KTNSFileManager promises. Each case gets a store of its own.

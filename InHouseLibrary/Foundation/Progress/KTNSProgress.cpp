@@ -26,7 +26,8 @@ KTNSProgress::~KTNSProgress() {
     endBackgroundTask();
     if (m_displaysNetworkActivity)
         KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStop(this);
-    KTNSProgressRegistry::shared()->remove(m_registration);
+    if (m_registration)
+        KTNSProgressRegistry::shared()->remove(m_registration);
 }
 
 KTNSProgress::Pointer KTNSProgress::progressWithParent(const Pointer &parent) {

@@ -1,4 +1,3 @@
-#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Tests/Support/FileManagerContract.h"
 
 #include <QTemporaryDir>
@@ -23,94 +22,89 @@ protected:
         return withIntermediateDirectories
                    ? KTNSFileManager::doCreateDirectory(url, true, attributes, error, progress)
                    : place(newIdentifier(), {{}, {{FileAttribute::type, FileAttribute::typeDirectory}}, {}},
-                         url, error, progress);
+                         url, error);
     }
     Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
-        Error *error, const Progress &progress) override {
+        Error *error, const Progress &) override {
+        const std::lock_guard lock(monitor());
         const Url existing = URLForURLWithDisplayNameAsLastComponent(url);
-        if (existing && !attributes.contains(KTNSFileVersion))
-            return finish(Url(), CocoaError::FileWriteFileExists, error, progress);
+        if (existing && !attributes.contains(KTNSFileVersion)) {
+            fail(error, Error::cocoa(CocoaError::FileWriteFileExists));
+            return {};
+        }
         const QByteArray bytes = contents.toByteArray();
         const QVariantMap described = {
             {FileAttribute::type, FileAttribute::typeRegular}, {FileAttribute::size, bytes.size()}};
-        return place(existing ? existing.lastPathComponent() : newIdentifier(), {{}, described, bytes}, url,
-            error, progress);
+        return place(
+            existing ? existing.lastPathComponent() : newIdentifier(), {{}, described, bytes}, url, error);
     }
-    Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override {
-        const auto item = m_items.find(identifierOf(url));
-        return item == m_items.end() ? finish(Url(), CocoaError::FileNoSuchFile, error, progress)
-                                     : place(item->first, item->second, toURL, error, progress);
+    Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &) override {
+        const auto item = find(url, error);
+        return item ? place(identifierOf(url), *item, toURL, error) : Url();
     }
-    bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override {
-        const bool removed = m_items.erase(identifierOf(url)) > 0;
-        return finish(removed, removed ? 0 : CocoaError::FileNoSuchFile, error, progress);
+    bool doRemoveItem(const Url &url, Error *error, const Progress &) override {
+        const std::lock_guard lock(monitor());
+        return find(url, error) && m_items.erase(identifierOf(url)) > 0;
     }
     std::optional<QStringList> doContentsOfDirectory(
-        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override {
-        if (!isFolder(identifierOf(url)))
-            return finish(std::optional<QStringList>(), CocoaError::FileNoSuchFile, error, progress);
+        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &) override {
+        const std::lock_guard lock(monitor());
+        if (!find(url, error))
+            return std::nullopt;
         QStringList names;
-        AttributesList items;
         for (const auto &[identifier, item] : m_items) {
             if (item.folder != identifierOf(url) || identifier == "/")
                 continue;
             names.append(identifier);
-            items.append(item.attributes);
+            if (contentsAttributes)
+                contentsAttributes->append(item.attributes);
         }
-        if (contentsAttributes)
-            *contentsAttributes = items;
-        return finish(std::optional(names), 0, error, progress);
+        return names;
     }
-    QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override {
-        const auto item = m_items.find(identifierOf(url));
-        return item == m_items.end() ? finish(QVariantMap(), CocoaError::FileNoSuchFile, error, progress)
-                                     : finish(item->second.attributes, 0, error, progress);
+    QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &) override {
+        const auto item = find(url, error);
+        return item ? item->attributes : QVariantMap();
     }
     MappedFile doContents(
-        const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override {
-        const auto item = m_items.find(identifierOf(url));
-        if (item == m_items.end() || isFolder(item->first))
-            return finish(MappedFile(), CocoaError::FileNoSuchFile, error, progress);
+        const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &) override {
+        const auto item = find(url, error);
+        if (!item || FileAttribute::isFolder(item->attributes))
+            return {};
         if (cacheAbsolutePath) {
             *cacheAbsolutePath = tempPathForURL(url);
-            FileManager::defaultManager().writeFile(item->second.contents, *cacheAbsolutePath);
+            FileManager::defaultManager().writeFile(item->contents, *cacheAbsolutePath);
         }
-        return finish(MappedFile(item->second.contents), 0, error, progress);
+        return MappedFile(item->contents);
     }
 
 private:
     static QString identifierOf(const Url &url) { return url.lastPathComponent(); }
     QString newIdentifier() { return "id" + QString::number(++m_count); }
-    bool isFolder(const QString &identifier) const {
-        const auto item = m_items.find(identifier);
-        return item != m_items.end() && FileAttribute::isFolder(item->second.attributes);
+    std::optional<Item> find(const Url &url, Error *error) const {
+        const std::lock_guard lock(monitor());
+        const auto item = m_items.find(identifierOf(url));
+        if (item != m_items.end())
+            return item->second;
+        fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+        return std::nullopt;
     }
     /// Puts an item where the URL, whose last component is a readable name, wants it.
-    Url place(const QString &identifier, Item item, const Url &url, Error *error, const Progress &progress) {
+    Url place(const QString &identifier, Item item, const Url &url, Error *error) {
+        const std::lock_guard lock(monitor());
         const Url folder = url.deletingLastPathComponent();
+        if (!find(folder, error))
+            return {};
         item.folder = identifierOf(folder);
-        if (!isFolder(item.folder))
-            return finish(Url(), CocoaError::FileNoSuchFile, error, progress);
         item.attributes.insert(KTNSFileName, identifier);
         item.attributes.insert(KTNSFileDisplayName, url.lastPathComponent());
-        const Url placed =
-            folder.appendingPathComponent(identifier, FileAttribute::isFolder(item.attributes));
-        const Url answer = finish(placed, 0, error, progress);
-        if (answer)
-            m_items[identifier] = item;
-        return answer;
-    }
-    template <typename Answer>
-    static Answer finish(const Answer &answer, qint64 code, Error *error, const Progress &progress) {
-        const Error reason = progress && progress->isCanceled() ? Error::url(UrlError::Cancelled)
-                             : code != 0                        ? Error::cocoa(code)
-                                                                : Error();
-        return KTNSFileManager::finish(answer, reason, error, progress);
+        m_items[identifier] = item;
+        return folder.appendingPathComponent(identifier, FileAttribute::isFolder(item.attributes));
     }
 
+    /// Guarded by the monitor.
     std::map<QString, Item> m_items = {
         {"/", {{}, {{FileAttribute::type, FileAttribute::typeDirectory}}, {}}}};
-    int m_count = 0;
+    std::atomic<int> m_count = 0;
 };
 
 TEST(KTNSFileManagerNamesTest, StoresOfIdentifiersKeepTheContract) {

@@ -1,3 +1,4 @@
+// Labels: threads
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
@@ -24,6 +25,13 @@ protected:
         Error *error, const Progress &progress) override {
         return KTNSFileManager::doCreateFileFromURL(url, contentsFromURL, attributes, error, progress);
     }
+    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override {
+        if (attributes.contains(KTNSFileVersion) || !doFileExists(url, error, progress))
+            return KTNSFileManagerLocal::doCreateFileWithContents(url, contents, attributes, error, progress);
+        fail(error, Error::cocoa(CocoaError::FileWriteFileExists));
+        return {};
+    }
     Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override {
         return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
     }
@@ -31,7 +39,7 @@ protected:
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override {
         if (url.lastPathComponent() != unreadable)
             return KTNSFileManagerLocal::doContents(url, error, cacheAbsolutePath, progress);
-        setError(error, progress);
+        setError(error);
         return {};
     }
 };
@@ -80,6 +88,17 @@ TEST_F(KTNSFileManagerTest, CopiesByReadingAndCreating) {
     EXPECT_FALSE(store->copyItemAtURL(at("from/"), at("most/"), &error));
     EXPECT_TRUE(error.is(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented));
     EXPECT_EQ(items("most"), (QStringList{"1", "inner", "inner/3"}));
+}
+
+TEST_F(KTNSFileManagerTest, KeepsTheContractWithWhatOthersAreMadeOf) {
+    int count = 0;
+    expectFileManagerContract([&] {
+        const auto plain = make<PlainStore>();
+        const QString base = folder.filePath("store" + QString::number(++count));
+        FileManager::defaultManager().createFolder(base, false);
+        plain->setBaseURL(Url::fromFilePath(base, true));
+        return StoreUnderTest{plain, at("")};
+    });
 }
 
 TEST_F(KTNSFileManagerTest, SendsDataByWayOfAFileOfItsOwn) {

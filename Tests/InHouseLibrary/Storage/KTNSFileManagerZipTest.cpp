@@ -307,8 +307,9 @@ TEST_F(KTNSFileManagerZipTest, FailsWithoutAnArchiveOrTheMeansToReadOne) {
         Error error;
         EXPECT_FALSE(zip->contentsOfDirectoryAtURL(at({}), &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
+        error = {};
         EXPECT_FALSE(zip->fileExistsAtURL(at("a"), &error));
-        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileNoSuchFile));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
         EXPECT_FALSE(zip->createFileAtURL(at("b"), fileURL("good.zip"), {}, &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
     }
