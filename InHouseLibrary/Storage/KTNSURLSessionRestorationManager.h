@@ -22,6 +22,25 @@ inline const QString KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSess
 inline const QString KTNSURLSessionRestorationManagerIdentifiersKey =
     QStringLiteral("KTNSURLSessionRestorationManagerIdentifiers");
 
+/// A transfer, for those who follow it and for the record of it.
+struct BackgroundTransfer {
+    enum Operation : quint64 { Unknown = 0, Download = 1, Upload = 2 };
+
+    /// Who runs it: the name that a TransferService is registered under.
+    QString className;
+    quint64 operationType = Unknown;
+    Url localURL = {};
+    /// The file that a temporary copy was made of, which then is the local one.
+    Url originalLocalURL = {};
+    Url remoteURL = {};
+    QString user = {};
+    /// A text for who runs it.
+    QString info = {};
+    // Not on record.
+    std::shared_ptr<HttpTransfer> task = {};
+    KTNSProgress::Pointer progress = {};
+};
+
 /// An account, as far as its transfers need it.
 struct TransferAccount {
     QString typeIdentifier, username;
@@ -29,6 +48,24 @@ struct TransferAccount {
     QString serverAddress;
     /// With the account's login.
     Url serviceURL;
+};
+
+/// What there is to know of a service whose transfers can be taken up after the program's end.
+struct TransferService {
+    /// Adds to the request what the service demands, such as a fresh token, or tells why it can't; `account`
+    /// is the service URL. It may take its time.
+    using Authorizer = std::function<Error(HttpRequest *request, const Url &account)>;
+
+    QString className;
+    /// The accounts that it serves; the first one is its own.
+    QStringList accountTypeIdentifiers;
+    /// Without one, no transfer begins anew.
+    Authorizer authorizer = {};
+    /// Where the JSON answer to an upload has the new file's identifier: the keys on the way to it. None
+    /// where the file's address has its name.
+    QStringList keysOfCreatedItem = {};
+    /// Null for a service whose transfers aren't logged.
+    std::shared_ptr<KTNSLogger> logger = {};
 };
 
 /// Ends what the last run of the program has begun to transfer; each object stands for one such transfer.
@@ -44,12 +81,9 @@ class KTNSURLSessionRestorationManager : public Object, public KTNSProgressProce
 public:
     using Pointer = std::shared_ptr<KTNSURLSessionRestorationManager>;
     using Handler = std::function<void()>;
-    enum OperationType : quint64 { Unknown = 0, Download = 1, Upload = 2 };
 
-    /// `originalLocalURL` is the file that a temporary copy was made of. No URL's user or password is kept.
-    static QString sessionIdentifierForClassName(const QString &className, quint64 operationType,
-        const Url &localURL, const Url &originalLocalURL, const Url &remoteURL, const QString &user,
-        const QString &info = {});
+    /// No URL's user or password is kept.
+    static QString sessionIdentifierForTransfer(const BackgroundTransfer &transfer);
     // Called around each transfer; null identifiers are ignored.
     static void sessionWillStartWithIdentifier(const QString &identifier);
     static void sessionDidStopWithIdentifier(const QString &identifier);
@@ -69,13 +103,12 @@ public:
     /// Makes the objects, so that the application can have its own class.
     static void setFactory(std::function<Pointer()> factory);
 
-    // What the accounts provide. Both are asked when a transfer begins anew.
+    /// All that a service has to do for its transfers, but for those calls around each of them. WebDAV is
+    /// registered.
+    static void registerService(const TransferService &service);
+    /// Asked when a transfer begins anew.
     using AccountList = std::function<QList<TransferAccount>()>;
     static void setAccountList(AccountList list);
-    /// Adds to the request what its service demands, such as a fresh token, or tells why it can't; `account`
-    /// is the service URL. It may take its time. WebDAV has one already.
-    using Authorizer = std::function<Error(HttpRequest *request, const Url &account)>;
-    static void setAuthorizer(const QString &relatedClassName, Authorizer authorizer);
 
     /// Null for an unknown class.
     static QString accountTypeIdentifierForRelatedClassName(const QString &className);
@@ -85,17 +118,11 @@ public:
     /// The remote file's address with the account's login; null without an account.
     static Url serviceURLForSessionIdentifier(const QString &identifier);
 
-    using TaskStartingHandler =
-        std::function<void(const std::shared_ptr<HttpTransfer> &task, const QString &className,
-            quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
-            const QString &user, const QString &info, const KTNSProgress::Pointer &progress)>;
+    using TaskStartingHandler = std::function<void(const BackgroundTransfer &)>;
     static void setTaskStartingHandler(TaskStartingHandler handler);
     static TaskStartingHandler taskStartingHandler();
-    static void taskWillStart(const std::shared_ptr<HttpTransfer> &task, const QString &className,
-        quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
-        const QString &user, const QString &info, const KTNSProgress::Pointer &progress);
-    static void taskWillStart(
-        const std::shared_ptr<HttpTransfer> &task, const QString &className, const Url &localURL);
+    /// Without an operation type, the task tells it.
+    static void taskWillStart(BackgroundTransfer transfer);
     static void taskDidStop(const std::shared_ptr<HttpTransfer> &) {}
 
     /// False for a text that is no identifier.
@@ -146,7 +173,7 @@ private:
     void informDidCompleteIfNeeded();
 
     QString m_sessionIdentifier, m_relatedClassName, m_userIdentifier, m_info;
-    quint64 m_type = Unknown;
+    quint64 m_type = BackgroundTransfer::Unknown;
     Url m_localURL, m_originalLocalURL;
     KTNSProgress::Pointer m_progress;
     std::shared_ptr<KTNSLogger> m_logger;

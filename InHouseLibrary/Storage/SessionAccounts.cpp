@@ -2,6 +2,9 @@
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 
+#include <QJsonDocument>
+#include <QJsonObject>
+
 #include <mutex>
 
 // Whose transfers these are, and how their services let them begin anew.
@@ -25,19 +28,30 @@ Error logIn(HttpRequest *request, const Url &account) {
 struct Accounts {
     std::mutex mutex;
     Manager::AccountList list;
-    QHash<QString, Manager::Authorizer> authorizers = {
-        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, logIn}};
+    QList<TransferService> services = {
+        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, {KTACAccountTypeIdentifierWebDAV}, logIn, {},
+            KTNSURLDownload::logger()},
+        {KTNSURLSessionRestorationManagerRelatedClassDropbox, {KTACAccountTypeIdentifierDropbox}},
+        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession,
+            {KTACAccountTypeIdentifierGoogleDrive}, {}, {"result", "id"}},
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive,
+            {KTACAccountTypeIdentifierOneDrive, KTACAccountTypeIdentifierSharePoint}, {}, {"id"}},
+        {KTNSURLSessionRestorationManagerRelatedClassBox, {KTACAccountTypeIdentifierBox}, {}, {"id"}},
+    };
+
+    /// One of nothing for an unknown class.
+    TransferService service(const QString &className) {
+        const std::lock_guard lock(mutex);
+        for (const TransferService &service : std::as_const(services))
+            if (service.className == className)
+                return service;
+        return {};
+    }
 };
 
 Accounts &accounts() {
     static Accounts accounts;
     return accounts;
-}
-
-bool serves(const TransferAccount &account, const QString &typeIdentifier) {
-    return account.typeIdentifier == typeIdentifier ||
-           (account.typeIdentifier == KTACAccountTypeIdentifierSharePoint &&
-               typeIdentifier == KTACAccountTypeIdentifierOneDrive);
 }
 
 /// Whether the address lies on the server, and below its folder if it names one.
@@ -59,21 +73,19 @@ bool isBelowServer(const Url &address, const QString &server) {
 }
 } // namespace
 
+void Manager::registerService(const TransferService &service) {
+    const std::lock_guard lock(accounts().mutex);
+    accounts().services.removeIf(
+        [&](const TransferService &other) { return other.className == service.className; });
+    accounts().services.append(service);
+}
+
 QString Manager::accountTypeIdentifierForRelatedClassName(const QString &className) {
-    static const QHash<QString, QString> identifiers = {
-        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, KTACAccountTypeIdentifierWebDAV},
-        {KTNSURLSessionRestorationManagerRelatedClassDropbox, KTACAccountTypeIdentifierDropbox},
-        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession,
-            KTACAccountTypeIdentifierGoogleDrive},
-        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, KTACAccountTypeIdentifierOneDrive},
-        {KTNSURLSessionRestorationManagerRelatedClassBox, KTACAccountTypeIdentifierBox},
-    };
-    return identifiers.value(className);
+    return accounts().service(className).accountTypeIdentifiers.value(0);
 }
 
 std::shared_ptr<KTNSLogger> Manager::loggerForRelatedClassName(const QString &className) {
-    return className == KTNSURLSessionRestorationManagerRelatedClassWebDAV ? KTNSURLDownload::logger()
-                                                                           : nullptr;
+    return accounts().service(className).logger;
 }
 
 void Manager::setAccountList(AccountList list) {
@@ -87,11 +99,11 @@ std::optional<TransferAccount> Manager::account() const {
         const std::lock_guard lock(accounts().mutex);
         list = accounts().list;
     }
-    const QString type = accountTypeIdentifierForRelatedClassName(m_relatedClassName);
-    if (!list || type.isNull())
+    const QStringList types = accounts().service(m_relatedClassName).accountTypeIdentifiers;
+    if (!list || types.isEmpty())
         return {};
     for (const TransferAccount &account : list())
-        if (account.username == m_userIdentifier && serves(account, type) &&
+        if (account.username == m_userIdentifier && types.contains(account.typeIdentifier) &&
             isBelowServer(m_remoteURL, account.serverAddress))
             return account;
     return {};
@@ -110,16 +122,19 @@ Url Manager::serviceURLForSessionIdentifier(const QString &identifier) {
     return account ? KT_URLReplacingPath(account->serviceURL, transfer.m_remoteURL.path().mid(1)) : Url();
 }
 
-void Manager::setAuthorizer(const QString &relatedClassName, Authorizer authorizer) {
-    const std::lock_guard lock(accounts().mutex);
-    accounts().authorizers[relatedClassName] = std::move(authorizer);
+Error Manager::authorize(HttpRequest *request, const Url &account) const {
+    const auto authorizer = accounts().service(m_relatedClassName).authorizer;
+    return authorizer ? authorizer(request, account) : Error::url(UrlError::UserAuthenticationRequired);
 }
 
-Error Manager::authorize(HttpRequest *request, const Url &account) const {
-    Authorizer authorizer;
-    {
-        const std::lock_guard lock(accounts().mutex);
-        authorizer = accounts().authorizers.value(m_relatedClassName);
-    }
-    return authorizer ? authorizer(request, account) : Error::url(UrlError::UserAuthenticationRequired);
+void Manager::processDownloadedData(const QByteArray &data) {
+    const QStringList keys = accounts().service(m_relatedClassName).keysOfCreatedItem;
+    if (m_type != BackgroundTransfer::Upload || keys.isEmpty())
+        return;
+    QJsonValue value = QJsonDocument::fromJson(data).object();
+    for (const QString &key : keys)
+        value = value[key];
+    const std::lock_guard lock(monitor());
+    if (const QString identifier = value.toString(); !identifier.isEmpty())
+        m_remoteURL = KT_URLByReplacingLastPathComponent(m_remoteURL, identifier);
 }

@@ -66,25 +66,22 @@ bool isTemporaryCopy(const Url &url) {
 }
 } // namespace
 
-QString Manager::sessionIdentifierForClassName(const QString &className, quint64 operationType,
-    const Url &localURL, const Url &originalLocalURL, const Url &remoteURL, const QString &user,
-    const QString &info) {
-    const QString operation = operationType == Download ? QStringLiteral("download")
-                              : operationType == Upload ? QStringLiteral("upload")
-                                                        : QStringLiteral("unknown");
+QString Manager::sessionIdentifierForTransfer(const BackgroundTransfer &transfer) {
     QStringList members;
     const auto add = [&](const char *key, const QString &value) {
         members << quoted(QString::fromLatin1(key)) + u':' + quoted(value);
     };
-    add("class", className);
-    add("operation", operation);
-    add("user", user);
-    add("local", KT_relativePathAndIdentifier(localURL));
-    add("remote", KT_absoluteStringWithoutCredentials(remoteURL));
-    if (originalLocalURL && originalLocalURL != localURL)
-        add("originalLocal", KT_relativePathAndIdentifier(originalLocalURL));
-    if (!info.isNull())
-        add("info", info);
+    add("class", transfer.className);
+    add("operation", transfer.operationType == BackgroundTransfer::Download ? QStringLiteral("download")
+                     : transfer.operationType == BackgroundTransfer::Upload ? QStringLiteral("upload")
+                                                                            : QStringLiteral("unknown"));
+    add("user", transfer.user);
+    add("local", KT_relativePathAndIdentifier(transfer.localURL));
+    add("remote", KT_absoluteStringWithoutCredentials(transfer.remoteURL));
+    if (transfer.originalLocalURL && transfer.originalLocalURL != transfer.localURL)
+        add("originalLocal", KT_relativePathAndIdentifier(transfer.originalLocalURL));
+    if (!transfer.info.isNull())
+        add("info", transfer.info);
     return u'{' + members.join(u',') + u'}';
 }
 
@@ -223,17 +220,12 @@ Manager::TaskStartingHandler Manager::taskStartingHandler() {
     return sessions().taskStartingHandler;
 }
 
-void Manager::taskWillStart(const std::shared_ptr<HttpTransfer> &task, const QString &className,
-    quint64 operationType, const Url &localURL, const Url &originalLocalURL, const Url &remoteURL,
-    const QString &user, const QString &info, const KTNSProgress::Pointer &progress) {
+void Manager::taskWillStart(BackgroundTransfer transfer) {
+    if (transfer.operationType == BackgroundTransfer::Unknown && transfer.task)
+        transfer.operationType =
+            transfer.task->isDownload() ? BackgroundTransfer::Download : BackgroundTransfer::Upload;
     if (const auto handler = taskStartingHandler())
-        handler(task, className, operationType, localURL, originalLocalURL, remoteURL, user, info, progress);
-}
-
-void Manager::taskWillStart(
-    const std::shared_ptr<HttpTransfer> &task, const QString &className, const Url &localURL) {
-    const OperationType type = !task ? Unknown : task->isDownload() ? Download : Upload;
-    taskWillStart(task, className, type, localURL, {}, {}, {}, {}, nullptr);
+        handler(transfer);
 }
 
 bool Manager::setValuesForSessionIdentifier(const QString &identifier) {
@@ -241,7 +233,9 @@ bool Manager::setValuesForSessionIdentifier(const QString &identifier) {
     m_sessionIdentifier = identifier;
     m_relatedClassName = values["class"].toString();
     const QString operation = values["operation"].toString();
-    m_type = operation == u"download" ? Download : operation == u"upload" ? Upload : Unknown;
+    m_type = operation == u"download" ? BackgroundTransfer::Download
+             : operation == u"upload" ? BackgroundTransfer::Upload
+                                      : BackgroundTransfer::Unknown;
     m_userIdentifier = values["user"].toString();
     m_info = values["info"].toString();
     if (values["local"].isString())
@@ -259,8 +253,8 @@ bool Manager::init(const QString &sessionIdentifier, const Handler &completionHa
         return false;
     m_completionHandler = completionHandler;
     const QString name = m_originalLocalURL.lastPathComponent();
-    m_progress =
-        m_type == Download ? KTNSProgress::downloadingProgress(name) : KTNSProgress::uploadingProgress(name);
+    m_progress = m_type == BackgroundTransfer::Download ? KTNSProgress::downloadingProgress(name)
+                                                        : KTNSProgress::uploadingProgress(name);
     m_progress->setProgressProcessorDelegate(sharedFrom(this));
     m_progress->setCancelable(true);
     return true;
@@ -337,34 +331,17 @@ void Manager::didCompleteWithError(const Error &error) {
     removeTemporaryFiles();
 }
 
-void Manager::processDownloadedData(const QByteArray &data) {
-    const bool isGoogleDrive =
-        m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession;
-    if (m_type != Upload ||
-        !(isGoogleDrive || m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassOneDrive ||
-            m_relatedClassName == KTNSURLSessionRestorationManagerRelatedClassBox))
-        return;
-    QJsonObject answer = QJsonDocument::fromJson(data).object();
-    if (isGoogleDrive)
-        answer = answer["result"].toObject();
-    const std::lock_guard lock(monitor());
-    if (const QString identifier = answer["id"].toString(); !identifier.isEmpty())
-        m_remoteURL = KT_URLByReplacingLastPathComponent(m_remoteURL, identifier);
-}
-
 Url Manager::remoteURL() const {
     const std::lock_guard lock(monitor());
     return m_remoteURL;
 }
 
 void Manager::removeTemporaryFiles() const {
-    if (m_type == Download)
+    if (m_type == BackgroundTransfer::Download)
         return;
     FileManager &files = FileManager::defaultManager();
     if (isTemporaryCopy(m_localURL))
         files.removeItem(m_localURL.path());
-    if (m_relatedClassName != KTNSURLSessionRestorationManagerRelatedClassBox)
-        return;
     const QString name = u'/' + temporaryBodyNameForSessionIdentifier(m_sessionIdentifier);
     files.removeItem(Containers::temporary() + name);
     if (const QString caches = sharedCachesPath(); !caches.isEmpty())

@@ -57,8 +57,8 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     ASSERT_TRUE(files.writeFile(sound, copy.path()));
     ASSERT_TRUE(files.writeFile(sound, postCopy.path()));
     const auto identifierFor = [&](const Url &local) {
-        return Manager::sessionIdentifierForClassName(KTNSURLSessionRestorationManagerRelatedClassWebDAV,
-            Manager::Upload, local, original, remote, "bob");
+        return Manager::sessionIdentifierForTransfer({KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+            BackgroundTransfer::Upload, local, original, remote, "bob"});
     };
     const QString put = identifierFor(copy), post = identifierFor(postCopy);
     EXPECT_EXIT(
@@ -68,8 +68,9 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     const Url fetched = Url::fromFilePath(Containers::documents() + "/fetched", false);
     const Url source = Url::fromString("http://bob:a%42@" + server.http + "/basic/old");
     ASSERT_TRUE(files.writeFile(sound, server.folder() + "/basic/old"));
-    const QString get = Manager::sessionIdentifierForClassName(
-        KTNSURLSessionRestorationManagerRelatedClassWebDAV, Manager::Download, fetched, Url(), source, "bob");
+    const QString get =
+        Manager::sessionIdentifierForTransfer({KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+            BackgroundTransfer::Download, fetched, Url(), source, "bob"});
     EXPECT_EXIT(transferAndDie({.url = source}, get, fetched), testing::ExitedWithCode(0), "");
     EXPECT_FALSE(files.fileExists(server.folder() + "/basic/new memo"));
     EXPECT_FALSE(files.fileExists(fetched.path()));
@@ -156,7 +157,7 @@ TEST(KTNSURLSessionRestorationManagerTest, ReadsItsIdentifiers) {
     const Url local = Url::fromFilePath("/a \"quoted\\\" \n name", false);
     const Url remote = Url::fromString("https://ann:secret@example.org/x");
     const QString identifier =
-        Manager::sessionIdentifierForClassName("C", Manager::Download, local, local, remote, "a");
+        Manager::sessionIdentifierForTransfer({"C", BackgroundTransfer::Download, local, local, remote, "a"});
     EXPECT_FALSE(identifier.contains('\n'));
     EXPECT_TRUE(identifier.startsWith(R"({"class":"C","operation":"download","user":"a","local":")"));
     const auto manager = make<Manager>(identifier, Manager::Handler());
@@ -164,7 +165,7 @@ TEST(KTNSURLSessionRestorationManagerTest, ReadsItsIdentifiers) {
     EXPECT_EQ(manager->localURL(), local);
     EXPECT_EQ(manager->originalLocalURL(), local);
     EXPECT_EQ(manager->remoteURL().toString(), "https://example.org/x");
-    EXPECT_EQ(manager->type(), Manager::Download);
+    EXPECT_EQ(manager->type(), BackgroundTransfer::Download);
     EXPECT_FALSE(make<Manager>(QString("{}"), Manager::Handler()));
 }
 
@@ -190,8 +191,8 @@ TEST(KTNSURLSessionRestorationManagerTest, FindsTheAccountOfATransfer) {
     };
     for (const auto &c : cases) {
         Manager::setAccountList([&] { return QList{c.account}; });
-        EXPECT_EQ(Manager::serviceURLForSessionIdentifier(Manager::sessionIdentifierForClassName(
-                      c.className, Manager::Upload, Url(), Url(), Url::fromString(c.remote), "ann")),
+        EXPECT_EQ(Manager::serviceURLForSessionIdentifier(Manager::sessionIdentifierForTransfer({c.className,
+                      BackgroundTransfer::Upload, Url(), Url(), Url::fromString(c.remote), "ann"})),
             Url::fromString(c.found))
             << c.remote.toStdString();
     }
@@ -205,9 +206,9 @@ TEST(KTNSURLSessionRestorationManagerTest, BeginsOtherServicesAnewWithTheirToken
     const auto restore = [&](const QString &info) {
         const Url local = Manager::temporaryURLForItemAtURL(Url::fromFilePath("/memo", false));
         EXPECT_TRUE(files.writeFile("sound", local.path()));
-        const QString identifier = Manager::sessionIdentifierForClassName(
-            KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, local, Url(),
-            Url::fromString("service://example.org/folder/memo"), "ann", info);
+        const QString identifier = Manager::sessionIdentifierForTransfer(
+            {KTNSURLSessionRestorationManagerRelatedClassOneDrive, BackgroundTransfer::Upload, local, Url(),
+                Url::fromString("service://example.org/folder/memo"), "ann", info});
         Manager::sessionWillStartWithIdentifier(identifier);
         TransferJournal::add(identifier,
             {.method = "PUT", .address = "http://" + server.http + "/basic/" + info, .bodyFile = local});
@@ -222,12 +223,13 @@ TEST(KTNSURLSessionRestorationManagerTest, BeginsOtherServicesAnewWithTheirToken
         return manager->progress()->error().code();
     };
     EXPECT_EQ(restore("first"), UrlError::UserAuthenticationRequired);
-    Manager::setAuthorizer(KTNSURLSessionRestorationManagerRelatedClassOneDrive, [](HttpRequest *request,
-                                                                                     const Url &serviceURL) {
+    const auto authorize = [](HttpRequest *request, const Url &serviceURL) {
         EXPECT_EQ(serviceURL.toString(), "service://ann:token@example.org/folder/memo");
         request->headers.set("Authorization", "Basic " + QString::fromUtf8(QByteArray("ann:a b").toBase64()));
         return Error();
-    });
+    };
+    Manager::registerService(
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, {"OneDrive"}, authorize, {"id"}});
     EXPECT_EQ(restore("second"), 0);
     EXPECT_EQ(files.contentsOfFile(server.folder() + "/basic/second"), "sound");
     EXPECT_TRUE(Manager::restoredSessionManagers().isEmpty());
@@ -240,22 +242,26 @@ TEST(KTNSURLSessionRestorationManagerTest, BeginsOtherServicesAnewWithTheirToken
 TEST(KTNSURLSessionRestorationManagerTest, LearnsWhatTheServiceCallsTheNewFile) {
     const struct {
         QString className;
-        Manager::OperationType type;
+        BackgroundTransfer::Operation type;
         QByteArray answer;
         QString name;
     } cases[] = {
-        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, R"({"id":"7!1"})", "7!1"},
-        {KTNSURLSessionRestorationManagerRelatedClassBox, Manager::Upload, R"({"id":"7"})", "7"},
-        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession, Manager::Upload,
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, BackgroundTransfer::Upload, R"({"id":"7!1"})",
+            "7!1"},
+        {KTNSURLSessionRestorationManagerRelatedClassBox, BackgroundTransfer::Upload, R"({"id":"7"})", "7"},
+        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession, BackgroundTransfer::Upload,
             R"({"result":{"id":"7"}})", "7"},
-        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Upload, "no answer", "memo"},
-        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, Manager::Download, R"({"id":"7"})", "memo"},
-        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, Manager::Upload, R"({"id":"7"})", "memo"},
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, BackgroundTransfer::Upload, "no answer",
+            "memo"},
+        {KTNSURLSessionRestorationManagerRelatedClassOneDrive, BackgroundTransfer::Download, R"({"id":"7"})",
+            "memo"},
+        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, BackgroundTransfer::Upload, R"({"id":"7"})",
+            "memo"},
     };
     for (const auto &c : cases) {
         const auto manager =
-            make<Manager>(Manager::sessionIdentifierForClassName(c.className, c.type, Url(), Url(),
-                              Url::fromString("service://example.org/folder/memo"), "ann"),
+            make<Manager>(Manager::sessionIdentifierForTransfer({c.className, c.type, Url(), Url(),
+                              Url::fromString("service://example.org/folder/memo"), "ann"}),
                 Manager::Handler());
         manager->processDownloadedData(c.answer);
         EXPECT_EQ(manager->remoteURL().lastPathComponent(), c.name);
