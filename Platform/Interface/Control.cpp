@@ -1,0 +1,233 @@
+#include "Platform/Interface/Control.h"
+
+#include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QPointingDevice>
+
+namespace {
+QPointer<Control> &trackedControl() {
+    static QPointer<Control> control;
+    return control;
+}
+} // namespace
+
+Control *Control::tracked() {
+    Control *control = trackedControl();
+    return control && control->isTracking() ? control : nullptr;
+}
+
+Control::Control(QWidget *parent)
+    : QWidget(parent) {
+    Accessibility::install();
+    setAttribute(Qt::WA_Hover);
+    setFocusPolicy(Qt::TabFocus);
+}
+
+void Control::addHandler(unsigned events, std::function<void()> handler) {
+    m_handlers.push_back(std::make_shared<Handler>(Handler{events, std::move(handler)}));
+}
+
+void Control::sendEvents(unsigned events) {
+    const auto handlers = m_handlers;
+    const QPointer self(this);
+    for (unsigned event = 1; event != 0 && event <= events; event <<= 1) {
+        if (!(events & event))
+            continue;
+        for (const auto &handler : handlers) {
+            if (handler->events & event)
+                handler->call();
+            if (!self)
+                return;
+        }
+    }
+}
+
+unsigned Control::state() const {
+    return (m_isHighlighted ? Highlighted : Normal) | (isEnabled() ? Normal : Disabled) |
+           (m_isSelected ? Selected : Normal) | (m_showsFocus && hasFocus() ? Focused : Normal);
+}
+
+void Control::setHighlighted(bool isHighlighted) {
+    if (std::exchange(m_isHighlighted, isHighlighted) != isHighlighted)
+        stateChanged();
+}
+
+void Control::setSelected(bool isSelected) {
+    if (std::exchange(m_isSelected, isSelected) == isSelected)
+        return;
+    stateChanged();
+    accessibleValueChanged();
+}
+
+bool Control::isHovered() const {
+    return isEnabled() && underMouse();
+}
+
+void Control::cancelTracking() {
+    if (!std::exchange(m_isTracking, false))
+        return;
+    m_isTouchInside = false;
+    const QPointer self(this);
+    trackingCancelled();
+    if (!self)
+        return;
+    setHighlighted(false);
+    sendEvents(TouchCancel);
+}
+
+void Control::activate() {
+    if (isEnabled())
+        sendEvents(PrimaryAction);
+}
+
+void Control::accessibleValueChanged() {
+    if (!QAccessible::isActive())
+        return;
+    if (const auto range = accessibleRange()) {
+        QAccessibleValueChangeEvent event(this, range->value);
+        QAccessible::updateAccessibility(&event);
+    } else {
+        QAccessible::State changed;
+        changed.checked = true;
+        QAccessibleStateChangeEvent event(this, changed);
+        QAccessible::updateAccessibility(&event);
+    }
+}
+
+QColor Control::overlay() const {
+    QColor fill = Theme::color(Theme::Color::Fill);
+    if (m_isHighlighted)
+        fill.setAlphaF(fill.alphaF() * 2);
+    else if (!isHovered())
+        fill.setAlpha(0);
+    return fill;
+}
+
+Touch Control::touchOf(const QMouseEvent *event) {
+    const auto *device = event->pointingDevice();
+    Touch touch{event->position(), m_lastPosition, MainLoop::shared().uptime(),
+        device && device->type() == QInputDevice::DeviceType::TouchScreen};
+    m_lastPosition = touch.position;
+    return touch;
+}
+
+bool Control::event(QEvent *event) {
+    if (event->type() == QEvent::HoverEnter || event->type() == QEvent::HoverLeave)
+        update();
+    if (event->type() == QEvent::UngrabMouse)
+        cancelTracking();
+    return QWidget::event(event);
+}
+
+void Control::mousePressEvent(QMouseEvent *event) {
+    if (event->button() != Qt::LeftButton || m_isTracking) {
+        event->ignore();
+        return;
+    }
+    m_lastPosition = event->position();
+    const QPointer self(this);
+    const Touch touch = touchOf(event);
+    const bool isTaken = beginTracking(touch);
+    if (!self)
+        return;
+    if (!isTaken) {
+        event->ignore();
+        return;
+    }
+    m_isTracking = m_isTouchInside = true;
+    trackedControl() = this;
+    setHighlighted(true);
+    sendEvents(TouchDown);
+    if (self && m_isTracking)
+        trackingBegan(touch);
+}
+
+void Control::mouseMoveEvent(QMouseEvent *event) {
+    if (!m_isTracking) {
+        event->ignore();
+        return;
+    }
+    const Touch touch = touchOf(event);
+    const bool isInside = rect().contains(touch.position.toPoint());
+    const QPointer self(this);
+    const bool goesOn = continueTracking(touch);
+    if (!self || !m_isTracking)
+        return;
+    if (!goesOn) {
+        cancelTracking();
+        return;
+    }
+    const bool wasInside = std::exchange(m_isTouchInside, isInside);
+    unsigned events = isInside ? DragInside : DragOutside;
+    if (isInside != wasInside)
+        events |= isInside ? DragEnter : DragExit;
+    sendEvents(events);
+}
+
+void Control::mouseReleaseEvent(QMouseEvent *event) {
+    if (event->button() != Qt::LeftButton || !m_isTracking) {
+        event->ignore();
+        return;
+    }
+    const Touch touch = touchOf(event);
+    m_isTouchInside = rect().contains(touch.position.toPoint());
+    m_isTracking = false;
+    const QPointer self(this);
+    endTracking(touch);
+    if (!self)
+        return;
+    setHighlighted(false);
+    sendEvents(m_isTouchInside ? TouchUpInside : TouchUpOutside);
+}
+
+void Control::keyPressEvent(QKeyEvent *event) {
+    switch (event->key()) {
+    case Qt::Key_Escape:
+        if (!m_isTracking)
+            break;
+        cancelTracking();
+        return;
+    case Qt::Key_Space:
+    case Qt::Key_Select:
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        if (!event->isAutoRepeat())
+            activate();
+        return;
+    default:
+        break;
+    }
+    QWidget::keyPressEvent(event);
+}
+
+void Control::changeEvent(QEvent *event) {
+    QWidget::changeEvent(event);
+    if (event->type() != QEvent::EnabledChange)
+        return;
+    if (!isEnabled())
+        cancelTracking();
+    stateChanged();
+}
+
+void Control::hideEvent(QHideEvent *event) {
+    QWidget::hideEvent(event);
+    cancelTracking();
+}
+
+void Control::focusInEvent(QFocusEvent *event) {
+    // A window that comes back, or a menu that closes, changes nothing about who had the keyboard.
+    if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
+        m_showsFocus = event->reason() != Qt::MouseFocusReason;
+    QWidget::focusInEvent(event);
+    stateChanged();
+}
+
+void Control::focusOutEvent(QFocusEvent *event) {
+    QWidget::focusOutEvent(event);
+    stateChanged();
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QPainter>
+#include <QString>
+
+// What self-painted widgets share.
+
+/// One line of text, elided at its end where it is too long.
+void drawText(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
+    const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);
+
+/// A time that changes: every digit stands in a cell of equal width, so that nothing moves.
+void drawTime(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
+    const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);
+double widthOfTime(const QString &text, const QFont &font);
+
+void fillRounded(QPainter &painter, const QRectF &rect, double radius, const QColor &color);
+
+/// The ring around what has the keyboard, 2 wide and 2 away from `rect`.
+void drawFocusRing(QPainter &painter, const QRectF &rect, double radius);

@@ -1,0 +1,236 @@
+#include "Platform/Interface/NavigationBar.h"
+
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/InterfaceText.h"
+
+#include <QEvent>
+
+const QString NavigationItem::appearanceKey = QStringLiteral("appearance");
+
+namespace {
+// The grounds of buttons begin at the outer margin; their touch areas reach a little further.
+constexpr int TextMargin = Theme::OuterMargin - 4, IconMargin = 4;
+
+bool hasGround(QWidget *view) {
+    const auto *button = dynamic_cast<Button *>(view);
+    return !button || button->look() != Button::Look::Plain;
+}
+
+void removeViews(QList<QPointer<QWidget>> &views, QWidget *bar) {
+    for (const auto &view : std::exchange(views, {})) {
+        // Another bar may have taken an item's own view already.
+        if (!view || view->parentWidget() != bar)
+            continue;
+        view->hide();
+        // It may be the one whose press brought this about.
+        if (!BarButtonItem::isOwnView(view))
+            view->deleteLater();
+    }
+}
+
+void drawLine(QPainter &painter, int y, int width) {
+    painter.fillRect(0, y, width, 1, Theme::color(Theme::Color::Separator));
+}
+} // namespace
+
+NavigationBar::NavigationBar(QWidget *parent)
+    : QWidget(parent) {
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    setFixedHeight(Theme::NavigationBarHeight);
+}
+
+QSize NavigationBar::sizeHint() const {
+    return {320, Theme::NavigationBarHeight};
+}
+
+void NavigationBar::setItem(
+    const std::shared_ptr<NavigationItem> &item, const QString &backTitle, std::function<void()> back) {
+    m_observation.end();
+    m_item = item;
+    m_backTitle = backTitle;
+    m_back = std::move(back);
+    if (item)
+        m_observation = item->observe(NavigationItem::appearanceKey, [this](const Change &) { rebuild(); });
+    rebuild();
+}
+
+void NavigationBar::rebuild() {
+    removeViews(m_left, this);
+    removeViews(m_right, this);
+    if (!m_item)
+        return;
+    if (m_back && !m_item->hidesBackButton() && m_item->leftItems().isEmpty()) {
+        const QString name = m_backTitle.isEmpty() ? interfaceText("BackButtonTitle") : m_backTitle;
+        auto *back = new Button(name, Button::Look::Plain, this);
+        back->setIcon(layoutDirection() == Qt::RightToLeft ? QStringLiteral("chevron-right")
+                                                           : QStringLiteral("chevron-left"));
+        back->addHandler(Control::PrimaryAction, [go = m_back] { go(); });
+        m_left << back;
+    }
+    for (const auto &item : m_item->leftItems())
+        m_left << item->makeView(this, false, false);
+    for (const auto &item : m_item->rightItems())
+        m_right << item->makeView(this, false, false);
+    for (const auto &view : m_left + m_right) {
+        if (auto *button = dynamic_cast<Button *>(view.data()))
+            button->setOnRed(m_item->isRed());
+        view->show();
+    }
+    if (auto *view = m_item->titleView()) {
+        view->setParent(this);
+        view->show();
+    }
+    place();
+}
+
+void NavigationBar::place() {
+    if (!m_item)
+        return;
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    const auto put = [&](QWidget *view, int x, const QSize &size) {
+        const int left = isMirrored ? width() - x - size.width() : x;
+        view->setGeometry(left, (height() - size.height()) / 2, size.width(), size.height());
+    };
+    int left = 0, right = width();
+    for (const auto &view : m_left) {
+        if (!view)
+            continue;
+        if (left == 0)
+            left = hasGround(view) ? TextMargin : IconMargin;
+        const QSize size = view->sizeHint();
+        put(view, left, size);
+        left += size.width();
+    }
+    for (auto view = m_right.rbegin(); view != m_right.rend(); ++view) {
+        if (!*view)
+            continue;
+        if (right == width())
+            right -= hasGround(*view) ? TextMargin : IconMargin;
+        const QSize size = (*view)->sizeHint();
+        right -= size.width();
+        put(*view, right, size);
+    }
+    left += left == 0 ? Theme::OuterMargin : 8;
+    right -= right == width() ? Theme::OuterMargin : 8;
+    // The title stands in the middle of the bar unless the buttons need that room.
+    auto *titleView = m_item->titleView();
+    const double wanted =
+        titleView
+            ? titleView->sizeHint().width()
+            : QFontMetricsF(Theme::font(Theme::TextStyle::BarTitle)).horizontalAdvance(m_item->title()) + 1;
+    const double room = std::max(0, right - left), length = std::min(wanted, room);
+    const double start =
+        std::clamp((width() - length) / 2, double(left), std::max<double>(left, right - length));
+    m_titleRect = {isMirrored ? width() - start - length : start, 0, length, double(height() - 1)};
+    if (titleView)
+        titleView->setGeometry(m_titleRect.toRect());
+    update();
+}
+
+void NavigationBar::resizeEvent(QResizeEvent *event) {
+    QWidget::resizeEvent(event);
+    place();
+}
+
+bool NavigationBar::event(QEvent *event) {
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::LayoutDirectionChange ||
+        event->type() == QEvent::FontChange)
+        place();
+    return QWidget::event(event);
+}
+
+void NavigationBar::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    const bool isRed = m_item && m_item->isRed();
+    painter.fillRect(rect(), Theme::color(isRed ? Theme::Color::Record : Theme::Color::Background));
+    if (!isRed)
+        drawLine(painter, height() - 1, width());
+    if (m_item && !m_item->titleView())
+        drawText(painter, m_titleRect, m_item->title(), Theme::font(Theme::TextStyle::BarTitle),
+            Theme::color(isRed ? Theme::Color::OnRecord : Theme::Color::Label), Qt::AlignCenter);
+}
+
+Toolbar::Toolbar(QWidget *parent)
+    : QWidget(parent) {
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+}
+
+QSize Toolbar::sizeHint() const {
+    return {320, Theme::toolbarHeight()};
+}
+
+void Toolbar::setItems(const BarButtonItems &items) {
+    m_items = items;
+    rebuild();
+}
+
+void Toolbar::rebuild() {
+    removeViews(m_views, this);
+    m_isStacked = window()->width() < Theme::CompactWidth;
+    for (const auto &item : m_items) {
+        if (item->isSpace()) {
+            m_views << nullptr;
+            continue;
+        }
+        m_views << item->makeView(this, true, m_isStacked);
+        m_views.back()->show();
+    }
+    place();
+}
+
+void Toolbar::place() {
+    int all = 0, count = 0, titles = 0;
+    bool hasSpace = false;
+    for (qsizetype i = 0; i < m_views.size(); ++i) {
+        hasSpace |= m_items[i]->isSpace();
+        if (!m_views[i])
+            continue;
+        all += m_views[i]->sizeHint().width();
+        ++count;
+        titles += m_items[i]->showsTitle() && !m_items[i]->title().isEmpty();
+    }
+    if (count == 0)
+        return;
+    const int room = width() - 2 * IconMargin - all;
+    // Buttons with titles stand together in the middle of a wide bar; all others share its width.
+    const bool isGathered = !hasSpace && !m_isStacked && titles == count;
+    const int spaces = int(m_views.count(nullptr));
+    double gap = 0, x = IconMargin;
+    if (isGathered) {
+        gap = std::clamp(room / double(std::max(count - 1, 1)), 0.0, 16.0);
+        x = (width() - all - gap * (count - 1)) / 2;
+    } else if (!hasSpace) {
+        gap = std::max(0.0, room / double(count + (m_isStacked ? 0 : -1)));
+        x += m_isStacked || count == 1 ? (count == 1 ? room / 2.0 : gap / 2) : 0;
+    }
+    for (const auto &view : m_views) {
+        if (!view) {
+            x += std::max(0, room) / double(std::max(spaces, 1));
+            continue;
+        }
+        const QSize size = view->sizeHint();
+        const int left = int(layoutDirection() == Qt::RightToLeft ? width() - x - size.width() : x);
+        view->setGeometry(left, (height() + 1 - size.height()) / 2, size.width(), size.height());
+        x += size.width() + gap;
+    }
+}
+
+void Toolbar::resizeEvent(QResizeEvent *event) {
+    QWidget::resizeEvent(event);
+    if (m_isStacked != (window()->width() < Theme::CompactWidth))
+        rebuild();
+    else
+        place();
+}
+
+bool Toolbar::event(QEvent *event) {
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::LayoutDirectionChange)
+        place();
+    return QWidget::event(event);
+}
+
+void Toolbar::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    painter.fillRect(rect(), Theme::color(Theme::Color::Background));
+    drawLine(painter, 0, width());
+}

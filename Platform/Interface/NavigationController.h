@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Platform/Interface/Animation.h"
+#include "Platform/Interface/NavigationBar.h"
+#include "Platform/Interface/ViewController.h"
+
+/// A stack of screens with a navigation bar above and, where the top screen has buttons for it, a toolbar
+/// below.
+class NavigationController : public ViewController {
+public:
+    void init() {}
+    void init(const std::shared_ptr<ViewController> &root);
+
+    /// The root first.
+    const QList<std::shared_ptr<ViewController>> &viewControllers() const { return childViewControllers(); }
+    void setViewControllers(const QList<std::shared_ptr<ViewController>> &controllers, bool animated = false);
+    std::shared_ptr<ViewController> topViewController() const;
+
+    void push(const std::shared_ptr<ViewController> &controller, bool animated = true);
+    /// Answers the screen that goes; null when only the root is left.
+    std::shared_ptr<ViewController> pop(bool animated = true);
+    void popToRoot(bool animated = true);
+    void popTo(const std::shared_ptr<ViewController> &controller, bool animated = true);
+
+    bool isNavigationBarHidden() const { return m_isBarHidden; }
+    void setNavigationBarHidden(bool isHidden);
+    NavigationBar *navigationBar();
+
+protected:
+    QWidget *loadView() override;
+    void viewDidLoad() override;
+    QList<std::shared_ptr<ViewController>> seenChildren() const override;
+
+private:
+    class Frame;
+    void show(const std::shared_ptr<ViewController> &controller, bool isForward, bool animated,
+        Departure departure);
+    void settle();
+    void updateBars();
+    void layOut();
+    QRect contentRect() const;
+
+    QPointer<NavigationBar> m_bar;
+    QPointer<Toolbar> m_toolbar;
+    QPointer<QWidget> m_content;
+    std::shared_ptr<ViewController> m_shown, m_leaving;
+    Observation m_observation;
+    Animation m_animation;
+    bool m_isBarHidden = false;
+};

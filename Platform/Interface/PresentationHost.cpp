@@ -1,0 +1,251 @@
+#include "Platform/Interface/PresentationHost.h"
+
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Window.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPainterPath>
+
+#include <array>
+#include <cmath>
+
+namespace {
+constexpr int TipWidth = 28, TipHeight = 12;
+constexpr int PopoverMargin = 8;
+
+QSize usualSize(Presentation::Style style) {
+    return style == Presentation::Style::Popover ? QSize(414, 460) : QSize(540, 640);
+}
+} // namespace
+
+// Children paint square corners. This lies over them and paints what is behind the panel there.
+class PresentationHost::Corners : public QWidget {
+public:
+    explicit Corners(PresentationHost *host)
+        : QWidget(host)
+        , m_host(host) {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        const int radius = Theme::SheetRadius;
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        QPainterPath inside;
+        inside.addRoundedRect(QRectF(rect()), radius, radius);
+        const std::array corners{QPoint(0, 0), QPoint(width() - radius, 0), QPoint(0, height() - radius),
+            QPoint(width() - radius, height() - radius)};
+        for (const QPoint &corner : corners) {
+            const QRect square(corner, QSize(radius, radius));
+            const double ratio = devicePixelRatioF();
+            QImage behind(square.size() * ratio, QImage::Format_ARGB32_Premultiplied);
+            behind.setDevicePixelRatio(ratio);
+            paintBehind(behind, square.translated(pos()));
+            QPainterPath outside;
+            outside.addRect(square);
+            QBrush brush(behind);
+            brush.setTransform(QTransform::fromTranslate(corner.x(), corner.y()).scale(1 / ratio, 1 / ratio));
+            behind.setDevicePixelRatio(1);
+            brush.setTextureImage(behind);
+            painter.fillPath(outside.subtracted(inside), brush);
+        }
+        if (m_host->m_style == Presentation::Style::Popover) {
+            painter.setPen(QPen(Theme::color(Theme::Color::QuaternaryLabel), 1));
+            painter.drawRoundedRect(
+                QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), radius - 0.5, radius - 0.5);
+        }
+    }
+
+private:
+    void paintBehind(QImage &image, const QRect &place) const {
+        image.fill(Theme::color(Theme::Color::Background));
+        QPainter painter(&image);
+        const auto siblings = m_host->parentWidget()->children();
+        for (QObject *sibling : siblings) {
+            auto *widget = qobject_cast<QWidget *>(sibling);
+            if (widget == m_host)
+                break;
+            const QRect part = widget ? place.intersected(widget->geometry()) : QRect();
+            if (part.isEmpty() || !widget->isVisible())
+                continue;
+            widget->render(&painter, part.topLeft() - place.topLeft(), part.translated(-widget->pos()),
+                QWidget::DrawChildren);
+        }
+        painter.translate(-place.topLeft());
+        m_host->paintGround(painter);
+    }
+
+    PresentationHost *m_host;
+};
+
+PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
+    : QWidget(window)
+    , m_presentation(presentation->sharedFrom(presentation))
+    , m_style(presentation->style())
+    , m_panel(new QWidget(this))
+    , m_corners(new Corners(this)) {
+    setFocusPolicy(Qt::ClickFocus);
+    presentation->m_controller->view()->setParent(m_panel);
+    layOut();
+    presentation->m_controller->view()->show();
+}
+
+QRect PresentationHost::panelRect() const {
+    const auto presentation = m_presentation.lock();
+    if (!presentation || m_isFilled)
+        return rect();
+    QSize size = presentation->m_controller->preferredContentSize();
+    if (size.isEmpty())
+        size = usualSize(m_style);
+    if (m_style == Presentation::Style::Popover)
+        return popoverRect(size);
+    const int margin = Theme::OuterMargin;
+    size = size.boundedTo(QSize(width() - 2 * margin, height() - 2 * margin));
+    return {QPoint((width() - size.width()) / 2, (height() - size.height()) / 2), size};
+}
+
+QRect PresentationHost::popoverRect(const QSize &wanted) const {
+    const QRect anchor = m_presentation.lock()->anchorRect();
+    const int above = anchor.top() - TipHeight - PopoverMargin;
+    const int below = height() - anchor.bottom() - 1 - TipHeight - PopoverMargin;
+    // Below its anchor where it fits, else where more room is.
+    const bool isBelow = below >= wanted.height() || below >= above;
+    const QSize size =
+        wanted.boundedTo(QSize(width() - 2 * PopoverMargin, std::max(isBelow ? below : above, 100)));
+    const int left = std::clamp(anchor.center().x() - size.width() / 2, PopoverMargin,
+        std::max(PopoverMargin, width() - size.width() - PopoverMargin));
+    const int top = isBelow ? anchor.bottom() + 1 + TipHeight : anchor.top() - TipHeight - size.height();
+    return {QPoint(left, top), size};
+}
+
+void PresentationHost::layOut() {
+    const auto presentation = m_presentation.lock();
+    if (!presentation)
+        return;
+    setGeometry(parentWidget()->rect());
+    m_isFilled = presentation->fillsWindow();
+    m_style = presentation->style();
+    if (m_style == Presentation::Style::Popover && !presentation->hasAnchor())
+        m_style = Presentation::Style::Sheet;
+    m_rect = panelRect();
+    if (m_style == Presentation::Style::Popover && !m_isFilled) {
+        const QRect anchor = presentation->anchorRect();
+        m_isTipBelow = m_rect.bottom() < anchor.center().y();
+        const int room = Theme::SheetRadius + TipWidth / 2;
+        m_tip = {std::clamp(anchor.center().x(), m_rect.left() + room, m_rect.right() - room),
+            m_isTipBelow ? m_rect.bottom() + TipHeight : m_rect.top() - TipHeight};
+    }
+    place();
+}
+
+void PresentationHost::setProgress(double progress) {
+    m_progress = progress;
+    place();
+}
+
+void PresentationHost::place() {
+    const bool isMoving = m_progress < 1;
+    QRect panel = m_rect;
+    // Alerts and popovers are too small to travel.
+    if (m_isFilled || m_style == Presentation::Style::Sheet)
+        panel.translate(0, int(std::lround((1 - m_progress) * (height() - m_rect.top()))));
+    else
+        panel.translate(0, int(std::lround((1 - m_progress) * (m_isTipBelow ? -8 : 8))));
+    m_panel->setGeometry(panel);
+    if (const auto presentation = m_presentation.lock())
+        presentation->m_controller->view()->setGeometry(m_panel->rect());
+    m_corners->setVisible(!m_isFilled);
+    m_corners->setGeometry(panel);
+    m_corners->raise();
+    if (isMoving || isVisible())
+        update();
+}
+
+void PresentationHost::paintGround(QPainter &painter) const {
+    if (m_style != Presentation::Style::Popover || m_isFilled) {
+        QColor overlay = Theme::color(Theme::Color::DisablingOverlay);
+        overlay.setAlphaF(overlay.alphaF() * float(m_progress));
+        painter.fillRect(rect(), overlay);
+        return;
+    }
+    const QRectF panel = m_panel->geometry();
+    for (int i = 1; i <= 3; ++i)
+        fillRounded(painter, panel.adjusted(-i * 2, -i * 2, i * 2, i * 2 + 1), Theme::SheetRadius + i * 2,
+            QColor(0, 0, 0, 10));
+}
+
+void PresentationHost::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    paintGround(painter);
+    if (m_style != Presentation::Style::Popover || m_isFilled)
+        return;
+    // The tip, with the panel's border around it.
+    painter.setRenderHint(QPainter::Antialiasing);
+    const double base = m_isTipBelow ? m_panel->geometry().bottom() + 0.5 : m_panel->geometry().top() + 0.5;
+    const QPointF tip = m_tip;
+    const QPolygonF shape{
+        QPointF(tip.x() - TipWidth / 2.0, base), tip, QPointF(tip.x() + TipWidth / 2.0, base)};
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Theme::color(Theme::Color::Background));
+    painter.drawPolygon(shape);
+    painter.setPen(QPen(Theme::color(Theme::Color::QuaternaryLabel), 1));
+    painter.drawPolyline(shape);
+}
+
+void PresentationHost::takeFocus() {
+    QWidget *focused = QApplication::focusWidget();
+    if (focused && isAncestorOf(focused))
+        return;
+    setFocus(Qt::PopupFocusReason);
+}
+
+QWidget *PresentationHost::nextFocus(QWidget *from, bool next) const {
+    const auto step = [next](QWidget *widget) {
+        return next ? widget->nextInFocusChain() : widget->previousInFocusChain();
+    };
+    for (QWidget *widget = step(from); widget && widget != from; widget = step(widget)) {
+        if (m_panel->isAncestorOf(widget) && (widget->focusPolicy() & Qt::TabFocus) && widget->isEnabled() &&
+            widget->isVisible() && !widget->focusProxy())
+            return widget;
+    }
+    return nullptr;
+}
+
+// The keyboard stays in the screen.
+bool PresentationHost::focusNextPrevChild(bool next) {
+    QWidget *focused = QApplication::focusWidget();
+    QWidget *target = nextFocus(focused && isAncestorOf(focused) ? focused : m_panel, next);
+    if (!target)
+        return false;
+    target->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
+}
+
+void PresentationHost::mousePressEvent(QMouseEvent *event) {
+    m_isPressed = !m_panel->geometry().contains(event->pos());
+}
+
+void PresentationHost::mouseReleaseEvent(QMouseEvent *event) {
+    if (!std::exchange(m_isPressed, false) || m_panel->geometry().contains(event->pos()))
+        return;
+    const auto presentation = m_presentation.lock();
+    if (presentation && m_style != Presentation::Style::Alert)
+        presentation->endByUser();
+}
+
+void PresentationHost::keyPressEvent(QKeyEvent *event) {
+    const auto presentation = m_presentation.lock();
+    // Nothing that is pressed here reaches the screens beneath.
+    event->accept();
+    if (event->key() == Qt::Key_Escape && presentation)
+        presentation->endByUser();
+}
+
+bool PresentationHost::event(QEvent *event) {
+    if (event->type() == QEvent::PaletteChange)
+        m_corners->update();
+    return QWidget::event(event);
+}

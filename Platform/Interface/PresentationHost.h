@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Interface/Presentation.h"
+
+/// Covers the window and holds the presented screen. Private to Presentation.
+class PresentationHost : public QWidget {
+public:
+    PresentationHost(Presentation *presentation, QWidget *window);
+
+    void layOut();
+    /// From 0, away, to 1, in place.
+    void setProgress(double progress);
+    /// Moves the keyboard's focus into the screen.
+    void takeFocus();
+
+protected:
+    bool focusNextPrevChild(bool next) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    bool event(QEvent *event) override;
+
+private:
+    class Corners;
+    friend class Corners;
+    QRect panelRect() const;
+    QRect popoverRect(const QSize &size) const;
+    void place();
+    void paintGround(QPainter &painter) const;
+    QWidget *nextFocus(QWidget *from, bool next) const;
+
+    std::weak_ptr<Presentation> m_presentation;
+    Presentation::Style m_style;
+    QWidget *m_panel, *m_corners;
+    QRect m_rect;
+    QPoint m_tip;
+    double m_progress = 1;
+    bool m_isFilled = false, m_isTipBelow = false, m_isPressed = false;
+};

@@ -1,0 +1,260 @@
+#pragma once
+
+#include "Platform/Interface/Animation.h"
+#include "Platform/Interface/TableViewCell.h"
+
+#include <QAbstractScrollArea>
+
+#include <map>
+#include <memory>
+#include <unordered_set>
+#include <vector>
+
+class QMenu;
+class TableView;
+
+/// What a table shows. Asked on the main thread only.
+class TableViewDataSource {
+public:
+    virtual ~TableViewDataSource() = default;
+    virtual int numberOfSections(TableView *) { return 1; }
+    virtual int numberOfRows(TableView *, int section) = 0;
+    /// Asked when the row comes into view.
+    virtual TableViewCell *cellForRow(TableView *, const IndexPath &) = 0;
+    /// What the row stands for: an object, a text, a number. The selection, and a cell that is in use, follow
+    /// it through every change. Without elements they follow the rows, as far as the table hears of changes.
+    virtual QVariant elementForRow(TableView *, const IndexPath &) { return {}; }
+    virtual QString titleForHeader(TableView *, int /*section*/) { return {}; }
+    virtual QString titleForFooter(TableView *, int /*section*/) { return {}; }
+
+    virtual bool canEditRow(TableView *, const IndexPath &) { return true; }
+    virtual bool canMoveRow(TableView *, const IndexPath &) { return false; }
+    /// The user deletes a row or presses an insert control. The source changes itself, then tells the table.
+    virtual void commitEditing(TableView *, EditingStyle, const IndexPath &) {}
+    /// The user has moved a row. The source follows; the table has done so already.
+    virtual void moveRow(TableView *, const IndexPath & /*from*/, const IndexPath & /*to*/) {}
+};
+
+/// How a table looks and behaves. Main thread only.
+class TableViewDelegate {
+public:
+    virtual ~TableViewDelegate() = default;
+    virtual int heightForRow(TableView *table, const IndexPath &);
+    /// In place of the title; kept by the delegate, which returns the same one each time.
+    virtual QWidget *viewForHeader(TableView *, int /*section*/) { return nullptr; }
+    virtual QWidget *viewForFooter(TableView *, int /*section*/) { return nullptr; }
+
+    virtual bool shouldHighlightRow(TableView *, const IndexPath &) { return true; }
+    /// Answers the row to select in its place; none refuses.
+    virtual IndexPath willSelectRow(TableView *, const IndexPath &path) { return path; }
+    virtual void didSelectRow(TableView *, const IndexPath &) {}
+    virtual IndexPath willDeselectRow(TableView *, const IndexPath &path) { return path; }
+    virtual void didDeselectRow(TableView *, const IndexPath &) {}
+    virtual void accessoryTapped(TableView *, const IndexPath &) {}
+    virtual void willDisplayCell(TableView *, TableViewCell *, const IndexPath &) {}
+    virtual void didEndDisplayingCell(TableView *, TableViewCell *, const IndexPath &) {}
+
+    virtual EditingStyle editingStyleForRow(TableView *, const IndexPath &) { return EditingStyle::Delete; }
+    virtual bool shouldIndentWhileEditing(TableView *, const IndexPath &) { return true; }
+    /// Empty for "Delete".
+    virtual QString titleForDeleteButton(TableView *, const IndexPath &) { return {}; }
+    virtual IndexPath targetForMove(TableView *, const IndexPath & /*from*/, const IndexPath &proposed) {
+        return proposed;
+    }
+    /// A row is swiped open, and closed again.
+    virtual void willBeginEditingRow(TableView *, const IndexPath &) {}
+    virtual void didEndEditingRow(TableView *, const IndexPath &) {}
+    /// What holding the row, the right button and the menu key open. "Delete" is added where the row has it.
+    virtual void fillContextMenu(TableView *, const IndexPath &, QMenu &) {}
+    virtual void didScroll(TableView *) {}
+};
+
+/// A scrolling list of rows in sections, of which only those in view have cells. Main thread only.
+///
+/// A cell that has the focus, a running drag or an open editor is never reused or taken away while its
+/// element is there, not even by a reload. An update that disagrees with the source becomes a reload.
+class TableView : public QAbstractScrollArea {
+public:
+    enum class Style {
+        Plain,   ///< Rows from edge to edge.
+        Grouped, ///< Each section is a card.
+    };
+    enum class Scroll { None, Nearest, Top, Middle, Bottom };
+
+    explicit TableView(Style style = Style::Plain, QWidget *parent = nullptr);
+    ~TableView() override;
+
+    Style style() const { return m_style; }
+    void setDataSource(std::weak_ptr<TableViewDataSource> source);
+    void setDelegate(std::weak_ptr<TableViewDelegate> delegate);
+    std::shared_ptr<TableViewDataSource> dataSource() const { return m_source.lock(); }
+    std::shared_ptr<TableViewDelegate> delegate() const { return m_delegate.lock(); }
+
+    int rowHeight() const;
+    /// 0 for that of forms.
+    void setRowHeight(int height);
+    /// Scrolls with the rows, above and below them. The table owns them.
+    void setHeaderView(QWidget *view);
+    void setFooterView(QWidget *view);
+    /// Room below the last row, for what lies over the table; rows fade out above it.
+    void setBottomInset(int inset);
+
+    /// A free cell that was made here under this identifier, or a new T.
+    template <typename T = TableViewCell>
+    T *dequeue(const QString &identifier) {
+        if (auto *cell = dequeueCell(identifier))
+            return static_cast<T *>(cell);
+        auto *cell = new T;
+        adopt(cell, identifier);
+        return cell;
+    }
+
+    // What the table holds, which is the source's state at the last update.
+    int numberOfSections() const { return int(m_sections.size()); }
+    int numberOfRows(int section) const;
+    bool contains(const IndexPath &path) const;
+    /// Null for a row that is out of view.
+    TableViewCell *cellForRow(const IndexPath &path) const;
+    IndexPath indexPathAt(const QPoint &viewportPoint) const;
+    IndexPaths visibleRows() const;
+    /// In the viewport's coordinates.
+    QRect rectForRow(const IndexPath &path) const;
+    void scrollToRow(const IndexPath &path, Scroll scroll, bool animated = true);
+
+    // Changes. The source has changed already. Inside performUpdates(), rows that go are named as they were
+    // before, rows that come as they are after it; the completion comes when all stands still.
+    void reloadData();
+    void performUpdates(
+        const std::function<void()> &updates, bool animated = true, std::function<void()> completion = {});
+    void insertRows(const IndexPaths &paths, bool animated = true);
+    void deleteRows(const IndexPaths &paths, bool animated = true);
+    void reloadRows(const IndexPaths &paths);
+    void moveRow(const IndexPath &from, const IndexPath &to, bool animated = true);
+    void insertSections(const QList<int> &sections, bool animated = true);
+    void deleteSections(const QList<int> &sections, bool animated = true);
+    void reloadSections(const QList<int> &sections);
+
+    // Selection. By code, the delegate isn't told.
+    void setAllowsSelection(bool allows) { m_allowsSelection = allows; }
+    void setAllowsMultipleSelection(bool allows) { m_allowsMultiple = allows; }
+    void setAllowsSelectionDuringEditing(bool allows) { m_allowsSelectionEditing = allows; }
+    void setAllowsMultipleSelectionDuringEditing(bool allows);
+    /// Whether rows show check marks and several can be chosen.
+    bool isSelectingSeveral() const { return m_isEditing ? m_allowsMultipleEditing : m_allowsMultiple; }
+    void selectRow(const IndexPath &path, bool animated = false, Scroll scroll = Scroll::None);
+    void deselectRow(const IndexPath &path, bool animated = false);
+    void deselectAll(bool animated = false);
+    bool isRowSelected(const IndexPath &path) const;
+    IndexPath indexPathForSelectedRow() const;
+    IndexPaths indexPathsForSelectedRows() const;
+
+    bool isEditing() const { return m_isEditing; }
+    void setEditing(bool isEditing, bool animated = false);
+    /// Closes a row that was swiped open.
+    void endRowEditing();
+
+    QSize sizeHint() const override;
+    /// The height of all rows with everything around them.
+    int contentHeight() const;
+
+protected:
+    bool event(QEvent *event) override;
+    bool viewportEvent(QEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void scrollContentsBy(int dx, int dy) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void changeEvent(QEvent *event) override;
+
+private:
+    friend class TableViewCell;
+    friend class TableAccessible;
+    friend class RowAccessible;
+    friend class TableCellAccessible;
+
+    struct Section {
+        std::vector<int> heights;
+        // Where each row begins below the section's first row; one more for the end.
+        std::vector<int> tops;
+        QString header, footer;
+        QWidget *headerView = nullptr, *footerView = nullptr;
+        int top = 0, headerHeight = 0, footerHeight = 0;
+        int rowsTop() const { return top + headerHeight; }
+        int bottom() const { return rowsTop() + tops.back() + footerHeight; }
+    };
+    struct Updates {
+        IndexPaths deleted, inserted, reloaded;
+        QList<std::pair<IndexPath, IndexPath>> moved;
+        QList<int> deletedSections, insertedSections, reloadedSections;
+    };
+    struct ElementHash {
+        size_t operator()(const QVariant &element) const;
+    };
+
+    void forget(TableViewCell *cell);
+    bool isSelectable(const IndexPath &path) const;
+    void load();
+    TableViewCell *dequeueCell(const QString &identifier);
+    void adopt(TableViewCell *cell, const QString &identifier);
+    QVariant elementOf(const IndexPath &path) const;
+
+    void measure(Section &section, int index);
+    void measureTitles(Section &section, int index);
+    void arrange();
+    int width() const;
+    int left() const;
+    void setScrollRange();
+    QRect contentRectForRow(const IndexPath &path) const;
+    IndexPath rowAtContent(int y) const;
+
+    void layOutCells();
+    void show(const IndexPath &path);
+    void configure(TableViewCell *cell, const IndexPath &path);
+    void placeCell(TableViewCell *cell);
+    void placeTitles();
+    void retire(TableViewCell *cell);
+    bool isHeld(const TableViewCell *cell) const;
+    void dropTitles();
+
+    class RowMap;
+    void change(const std::function<void(Updates &)> &fill, bool animated);
+    void apply(const Updates &updates, bool animated, std::function<void()> completion);
+    /// The sections after an update; false when the source disagrees with it.
+    bool follow(const Updates &updates, const RowMap &map, std::vector<Section> &sections);
+    /// The row in view that should stay where it is.
+    IndexPath anchorRow() const;
+
+    void setHighlighted(const IndexPath &path);
+    void choose(const IndexPath &path);
+    void setCurrent(const IndexPath &path, bool scrolls);
+    void commit(EditingStyle style, const IndexPath &path);
+    void moveByUser(const IndexPath &from, const IndexPath &to);
+    void openContextMenu(const IndexPath &path, const QPoint &globalPoint);
+    void updateCells();
+
+    const Style m_style;
+    std::weak_ptr<TableViewDataSource> m_source;
+    std::weak_ptr<TableViewDelegate> m_delegate;
+    std::vector<Section> m_sections;
+    std::map<IndexPath, TableViewCell *> m_cells;
+    QHash<QString, QList<TableViewCell *>> m_free;
+    std::unordered_set<QVariant, ElementHash> m_selected;
+    std::unique_ptr<Updates> m_updates;
+    QHash<TableViewCell *, int> m_offsets;
+    QPointer<QWidget> m_headerView, m_footerView;
+    IndexPath m_highlighted, m_current;
+    QPoint m_pressPoint;
+    int m_rowHeight = 0, m_bottomInset = 0, m_contentHeight = 0;
+    bool m_allowsSelection = true, m_allowsMultiple = false;
+    bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
+    bool m_isEditing = false, m_isLayingOut = false, m_isPressed = false, m_showsCurrent = false;
+    bool m_isStale = true;
+    Animation m_rowAnimation, m_scrollAnimation;
+};

@@ -1,0 +1,125 @@
+#pragma once
+
+#include "Platform/Interface/IndexPath.h"
+#include "Platform/Interface/Theme.h"
+
+#include <QPointer>
+#include <QVariant>
+#include <QWidget>
+
+class Button;
+class TableView;
+
+enum class EditingStyle { None, Delete, Insert };
+
+/// One row of a table. Shows a text, a second line, an icon and an accessory by itself; subclasses put
+/// widgets into it or paint.
+///
+/// Cells with a reuse identifier come from TableView::dequeue() and serve other rows later; one without is
+/// kept by its source, which returns the same object each time. Every cell belongs to the table that showed
+/// it.
+class TableViewCell : public QWidget {
+public:
+    enum class Accessory {
+        None,
+        Disclosure, ///< A chevron: the row opens something.
+        Detail,     ///< An information button of its own.
+        Checkmark,
+    };
+
+    explicit TableViewCell(QWidget *parent = nullptr);
+    ~TableViewCell() override;
+
+    const QString &reuseIdentifier() const { return m_identifier; }
+    /// Null while it isn't in a table.
+    TableView *tableView() const;
+    /// Where it is shown now; none while it isn't.
+    IndexPath indexPath() const { return m_path; }
+
+    const QString &text() const { return m_text; }
+    void setText(const QString &text);
+    const QString &detailText() const { return m_detailText; }
+    void setDetailText(const QString &text);
+    void setTextColor(Theme::Color color);
+    void setTextStyle(Theme::TextStyle style);
+    void setTextAlignment(Qt::Alignment alignment);
+    /// Left of the text.
+    void setIcon(const QString &icon, Theme::Color color = Theme::Color::Label);
+    /// By steps of 15 pixels.
+    void setIndentationLevel(int level);
+
+    Accessory accessory() const { return m_accessory; }
+    void setAccessory(Accessory accessory);
+    /// The one shown while the table is being edited.
+    void setEditingAccessory(Accessory accessory);
+    /// In place of the accessory; the cell owns it.
+    void setAccessoryView(QWidget *view);
+    QWidget *accessoryView() const { return m_accessoryView; }
+
+    /// What this row is for at the moment, the memo that plays for example: accent edge and title.
+    bool isMarked() const { return m_isMarked; }
+    void setMarked(bool isMarked);
+    /// The row of a recording memo.
+    void setRed(bool isRed);
+    /// No card or ground of its own.
+    void setGroundHidden(bool isHidden);
+    /// A cell that is being edited (a picker open for it, say) is neither reused nor taken away. One with the
+    /// focus or a running drag inside isn't either, without asking.
+    bool isKept() const { return m_isKept; }
+    void setKept(bool isKept) { m_isKept = isKept; }
+
+    // Set by the table.
+    bool isSelected() const { return m_isSelected; }
+    bool isHighlighted() const { return m_isHighlighted; }
+    bool isEditing() const { return m_isEditing; }
+    virtual void setSelected(bool isSelected, bool animated);
+    virtual void setHighlighted(bool isHighlighted);
+    virtual void setEditing(bool isEditing, bool animated);
+    /// Called before the cell serves another row: forget what was shown.
+    virtual void prepareForReuse();
+
+    /// Where subclasses put their widgets: what the accessory and the controls of editing leave free.
+    QRect contentRect() const;
+    /// How high the row should be at a width, for delegates that ask the cell.
+    int heightForWidth(int width) const override;
+
+protected:
+    /// Places the subclass's widgets; called whenever contentRect() may be another.
+    virtual void layoutContent(const QRect &) {}
+    /// Paints what lies on the ground: text, second line and icon.
+    virtual void paintContent(QPainter &painter, const QRect &content);
+    /// Text that the row's colour decides.
+    QColor textColor() const;
+
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    bool event(QEvent *event) override;
+
+private:
+    friend class TableView;
+    friend class TableCellAccessible;
+    void layOut();
+    Accessory shownAccessory() const { return m_isEditing ? m_editingAccessory : m_accessory; }
+    bool showsCheck() const;
+    int leadingWidth() const;
+    int trailingWidth() const;
+    QRect gripRect() const;
+    void paintGround(QPainter &painter) const;
+    void paintControls(QPainter &painter) const;
+
+    QString m_identifier, m_text, m_detailText, m_icon;
+    QVariant m_element;
+    IndexPath m_path;
+    QPointer<TableView> m_table;
+    Theme::Color m_textColor = Theme::Color::Label, m_iconColor = Theme::Color::Label;
+    Theme::TextStyle m_textStyle = Theme::TextStyle::Value;
+    Qt::Alignment m_alignment = Qt::AlignLeft;
+    Accessory m_accessory = Accessory::None, m_editingAccessory = Accessory::None;
+    QWidget *m_accessoryView = nullptr;
+    Button *m_detailButton = nullptr, *m_editButton = nullptr;
+    EditingStyle m_editingStyle = EditingStyle::None;
+    int m_indentation = 0;
+    bool m_isMarked = false, m_isRed = false, m_isGroundHidden = false, m_isKept = false;
+    bool m_isSelected = false, m_isHighlighted = false, m_isEditing = false, m_isCurrent = false;
+    bool m_isFirst = false, m_isLast = false, m_canMove = false, m_needsReload = false, m_indents = true;
+};

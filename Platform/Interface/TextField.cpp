@@ -1,0 +1,262 @@
+#include "Platform/Interface/TextField.h"
+
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/Theme.h"
+
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QValidator>
+
+// Sees every edit before it stands. QLineEdit takes back what this calls invalid, except when it undoes.
+class TextField::Guard : public QValidator {
+public:
+    explicit Guard(TextField *field)
+        : QValidator(field)
+        , m_field(field) {}
+    State validate(QString &text, int &) const override {
+        return m_field->allows(text) ? Acceptable : Invalid;
+    }
+
+private:
+    TextField *m_field;
+};
+
+TextField::TextField(QWidget *parent)
+    : QLineEdit(parent) {
+    setFrame(false);
+    setFocusPolicy(Qt::TabFocus);
+    // The ground is painted here, or by what lies beneath.
+    setStyleSheet(QStringLiteral("background: transparent; border: none; padding: 0"));
+    setValidator(new Guard(this));
+    setFont(Theme::font(Theme::TextStyle::Value));
+    connect(this, &QLineEdit::textChanged, this, [this](const QString &text) { textDidChange(text); });
+    auto *clear = Button::withIcon(QStringLiteral("x-circle-fill"), interfaceText("ClearButtonTitle"), this);
+    clear->setIconSize(16);
+    clear->setContentColor(Theme::Color::TertiaryLabel);
+    clear->setFocusPolicy(Qt::NoFocus);
+    clear->addHandler(Control::PrimaryAction, [this] { clearByButton(); });
+    clear->hide();
+    m_clear.view = clear;
+}
+
+bool TextField::allows(const QString &text) const {
+    const auto delegate = m_delegate.lock();
+    if (m_isSetting || !delegate || text == m_lastText)
+        return true;
+    // What is the same at both ends wasn't edited.
+    const qsizetype shorter = std::min(text.size(), m_lastText.size());
+    qsizetype start = 0, end = 0;
+    while (start < shorter && text[start] == m_lastText[start])
+        ++start;
+    while (end < shorter - start && text[text.size() - 1 - end] == m_lastText[m_lastText.size() - 1 - end])
+        ++end;
+    return delegate->textFieldShouldChangeCharacters(const_cast<TextField *>(this), start,
+        m_lastText.size() - start - end, text.mid(start, text.size() - start - end));
+}
+
+void TextField::textDidChange(const QString &text) {
+    if (!m_isSetting && !hasAcceptableInput()) {
+        // An undo that the delegate refused.
+        const int cursor = cursorPosition();
+        setText(QString(m_lastText));
+        setCursorPosition(std::min(cursor, int(m_lastText.size())));
+        return;
+    }
+    m_lastText = text;
+    layoutViews();
+    const auto delegate = m_delegate.lock();
+    if (delegate && !m_isSetting)
+        delegate->textFieldDidChange(this);
+}
+
+void TextField::setText(const QString &text) {
+    const bool wasSetting = std::exchange(m_isSetting, true);
+    QLineEdit::setText(text);
+    m_isSetting = wasSetting;
+    m_lastText = this->text();
+}
+
+void TextField::beginEditing() {
+    if (m_isEditing)
+        return;
+    const auto delegate = m_delegate.lock();
+    const QPointer self(this);
+    if (!isEnabled() || (delegate && !delegate->textFieldShouldBeginEditing(this)) || !self)
+        return;
+    setFocus(Qt::OtherFocusReason);
+}
+
+void TextField::endEditing() {
+    clearFocus();
+}
+
+void TextField::clearByButton() {
+    const auto delegate = m_delegate.lock();
+    if (delegate && !delegate->textFieldShouldClear(this))
+        return;
+    selectAll();
+    del();
+    if (!m_isEditing)
+        beginEditing();
+}
+
+void TextField::setClearButtonMode(ViewMode mode) {
+    m_clear.mode = mode;
+    layoutViews();
+}
+
+void TextField::setLeftView(QWidget *view, ViewMode mode) {
+    if (m_left.view != view)
+        delete m_left.view;
+    m_left = {view, mode};
+    if (view)
+        view->setParent(this);
+    layoutViews();
+}
+
+void TextField::setRightView(QWidget *view, ViewMode mode) {
+    if (m_right.view != view)
+        delete m_right.view;
+    m_right = {view, mode};
+    if (view)
+        view->setParent(this);
+    layoutViews();
+}
+
+void TextField::setGround(bool hasGround) {
+    m_hasGround = hasGround;
+    layoutViews();
+    update();
+}
+
+bool TextField::shows(ViewMode mode) const {
+    return mode == ViewMode::Always ||
+           mode == (m_isEditing ? ViewMode::WhileEditing : ViewMode::UnlessEditing);
+}
+
+QRect TextField::textRect() const {
+    const int margin = m_hasGround ? 10 : 0;
+    int left = margin, right = margin;
+    const auto widthOf = [&](const SideView &side) {
+        return side.view && side.view->isVisibleTo(this) ? side.view->width() : 0;
+    };
+    if (const int width = widthOf(m_left))
+        left = width;
+    if (const int width = widthOf(m_right) + widthOf(m_clear))
+        right = width;
+    if (layoutDirection() == Qt::RightToLeft)
+        std::swap(left, right);
+    return rect().adjusted(left, 0, -right, 0);
+}
+
+void TextField::layoutViews() {
+    int right = 0;
+    const auto place = [&](const SideView &side, bool isShown, bool isLeft) {
+        if (!side.view)
+            return;
+        side.view->setVisible(isShown);
+        if (!isShown)
+            return;
+        const QSize size = side.view->sizeHint();
+        const int width = side.view == m_clear.view ? 32 : size.width();
+        const bool isAtLeft = isLeft == (layoutDirection() != Qt::RightToLeft);
+        const int distance = isLeft ? 0 : right;
+        side.view->setGeometry(isAtLeft ? distance : this->width() - width - distance,
+            (height() - size.height()) / 2, width, size.height());
+        if (!isLeft)
+            right += width;
+    };
+    place(m_left, shows(m_left.mode), true);
+    place(m_right, shows(m_right.mode), false);
+    place(m_clear, shows(m_clear.mode) && !text().isEmpty() && !isReadOnly(), false);
+    const QRect inner = textRect();
+    const QMargins margins(
+        inner.left(), inner.top(), width() - inner.right() - 1, height() - inner.bottom() - 1);
+    if (margins != textMargins())
+        setTextMargins(margins);
+}
+
+QSize TextField::sizeHint() const {
+    const QSize size = QLineEdit::sizeHint();
+    return {size.width(), std::max(size.height(), m_hasGround ? Theme::SearchFieldHeight : 0)};
+}
+
+bool TextField::event(QEvent *event) {
+    if (event->type() == QEvent::LayoutDirectionChange || event->type() == QEvent::ReadOnlyChange)
+        layoutViews();
+    return QLineEdit::event(event);
+}
+
+void TextField::mousePressEvent(QMouseEvent *event) {
+    if (!m_isEditing && event->button() == Qt::LeftButton) {
+        const QPointer self(this);
+        const auto delegate = m_delegate.lock();
+        if (delegate && !delegate->textFieldShouldBeginEditing(this)) {
+            if (self)
+                event->accept();
+            return;
+        }
+        setFocus(Qt::MouseFocusReason);
+    }
+    QLineEdit::mousePressEvent(event);
+}
+
+void TextField::keyPressEvent(QKeyEvent *event) {
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        const auto delegate = m_delegate.lock();
+        const QPointer self(this);
+        if (delegate && !delegate->textFieldShouldReturn(this))
+            return;
+        if (!self)
+            return;
+        Q_EMIT returnPressed();
+        return;
+    }
+    QLineEdit::keyPressEvent(event);
+}
+
+void TextField::focusInEvent(QFocusEvent *event) {
+    QLineEdit::focusInEvent(event);
+    if (std::exchange(m_isEditing, true))
+        return;
+    layoutViews();
+    update();
+    if (const auto delegate = m_delegate.lock())
+        delegate->textFieldDidBeginEditing(this);
+}
+
+void TextField::focusOutEvent(QFocusEvent *event) {
+    QLineEdit::focusOutEvent(event);
+    // Its own context menu and another window interrupt, but don't end.
+    if (event->reason() == Qt::PopupFocusReason || event->reason() == Qt::ActiveWindowFocusReason)
+        return;
+    if (!std::exchange(m_isEditing, false))
+        return;
+    deselect();
+    layoutViews();
+    update();
+    if (const auto delegate = m_delegate.lock())
+        delegate->textFieldDidEndEditing(this);
+}
+
+void TextField::resizeEvent(QResizeEvent *event) {
+    QLineEdit::resizeEvent(event);
+    layoutViews();
+}
+
+void TextField::paintEvent(QPaintEvent *event) {
+    if (m_hasGround) {
+        QPainter painter(this);
+        fillRounded(painter, rect(), Theme::ButtonRadius, Theme::color(Theme::Color::Fill));
+        if (m_isEditing) {
+            painter.setRenderHint(QPainter::Antialiasing);
+            painter.setPen(QPen(Theme::color(Theme::Color::Accent), 2));
+            painter.drawRoundedRect(
+                QRectF(rect()).adjusted(1, 1, -1, -1), Theme::ButtonRadius - 1, Theme::ButtonRadius - 1);
+        }
+    }
+    QLineEdit::paintEvent(event);
+}

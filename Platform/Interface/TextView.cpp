@@ -1,0 +1,214 @@
+#include "Platform/Interface/TextView.h"
+
+#include "Platform/Interface/Theme.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QContextMenuEvent>
+#include <QDropEvent>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QMimeData>
+#include <QPointer>
+#include <QTextBlock>
+
+#include <cmath>
+
+namespace {
+
+QString plain(QString text) {
+    return text.replace(QChar::ParagraphSeparator, '\n').replace(QChar::LineSeparator, '\n');
+}
+
+struct Edit {
+    QTextCursor range;
+    QString replacement;
+    bool isEdit = false;
+};
+
+// What a key is about to do to the text.
+Edit editOf(QKeyEvent *event, QTextCursor cursor) {
+    const auto removing = [&](QTextCursor::MoveOperation way) {
+        if (!cursor.hasSelection())
+            cursor.movePosition(way, QTextCursor::KeepAnchor);
+        return Edit{cursor, {}, cursor.hasSelection()};
+    };
+    static const std::pair<QKeySequence::StandardKey, QTextCursor::MoveOperation> removals[] = {
+        {QKeySequence::Delete, QTextCursor::NextCharacter},
+        {QKeySequence::DeleteStartOfWord, QTextCursor::StartOfWord},
+        {QKeySequence::DeleteEndOfWord, QTextCursor::EndOfWord},
+        {QKeySequence::DeleteEndOfLine, QTextCursor::EndOfBlock},
+        {QKeySequence::Backspace, QTextCursor::PreviousCharacter},
+    };
+    for (const auto &[keys, way] : removals) {
+        if (event->matches(keys))
+            return removing(way);
+    }
+    if (event->key() == Qt::Key_Backspace && !(event->modifiers() & ~Qt::ShiftModifier))
+        return removing(QTextCursor::PreviousCharacter);
+    if (event->matches(QKeySequence::InsertParagraphSeparator) ||
+        event->matches(QKeySequence::InsertLineSeparator))
+        return {cursor, QStringLiteral("\n"), true};
+    const QString text = event->text();
+    const bool isCommand =
+        (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) == Qt::ControlModifier;
+    if (!isCommand && !text.isEmpty() && (text[0].isPrint() || text[0] == '\t'))
+        return {cursor, text, true};
+    return {};
+}
+
+} // namespace
+
+TextView::TextView(QWidget *parent)
+    : QTextEdit(parent) {
+    setFrameShape(QFrame::NoFrame);
+    setAcceptRichText(false);
+    setTabChangesFocus(true);
+    setFont(Theme::font(Theme::TextStyle::MessageText));
+    viewport()->setAutoFillBackground(false);
+    connect(this, &QTextEdit::textChanged, this, [this] {
+        if (m_grows)
+            updateGeometry();
+        if (const auto delegate = m_delegate.lock())
+            delegate->textViewDidChange(this);
+    });
+    connect(this, &QTextEdit::cursorPositionChanged, this, [this] {
+        if (const auto delegate = m_delegate.lock())
+            delegate->textViewDidChangeSelection(this);
+    });
+}
+
+bool TextView::allows(const QTextCursor &range, const QString &replacement) {
+    const auto delegate = m_delegate.lock();
+    return !delegate || delegate->textViewShouldChangeText(this, range.selectionStart(),
+                            range.selectionEnd() - range.selectionStart(), replacement);
+}
+
+void TextView::setGrows(bool grows) {
+    m_grows = grows;
+    setVerticalScrollBarPolicy(grows ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
+    QSizePolicy policy(QSizePolicy::Expanding, grows ? QSizePolicy::Preferred : QSizePolicy::Expanding);
+    policy.setHeightForWidth(grows);
+    setSizePolicy(policy);
+}
+
+int TextView::heightForWidth(int width) const {
+    if (!m_grows)
+        return QTextEdit::heightForWidth(width);
+    const std::unique_ptr<QTextDocument> copy(document()->clone());
+    copy->setTextWidth(width);
+    return int(std::ceil(copy->size().height()));
+}
+
+QSize TextView::sizeHint() const {
+    return m_grows ? QSize(200, heightForWidth(std::max(width(), 100))) : QTextEdit::sizeHint();
+}
+
+QSize TextView::minimumSizeHint() const {
+    return m_grows ? QSize(60, fontMetrics().height() + 8) : QTextEdit::minimumSizeHint();
+}
+
+void TextView::keyPressEvent(QKeyEvent *event) {
+    if (!isReadOnly()) {
+        if (event->matches(QKeySequence::Cut)) {
+            cutSelection(true);
+            return;
+        }
+        const Edit edit = editOf(event, textCursor());
+        const QPointer self(this);
+        if (edit.isEdit && !allows(edit.range, edit.replacement)) {
+            if (self)
+                event->accept();
+            return;
+        }
+        if (!self)
+            return;
+    }
+    QTextEdit::keyPressEvent(event);
+}
+
+void TextView::cutSelection(bool copies) {
+    QTextCursor cursor = textCursor();
+    if (!cursor.hasSelection() || !allows(cursor, {}))
+        return;
+    if (copies)
+        copy();
+    cursor.removeSelectedText();
+}
+
+void TextView::inputMethodEvent(QInputMethodEvent *event) {
+    if (!event->commitString().isEmpty() || event->replacementLength() > 0) {
+        QTextCursor range = textCursor();
+        if (event->replacementLength() > 0) {
+            range.setPosition(range.selectionStart() + event->replacementStart());
+            range.setPosition(range.position() + event->replacementLength(), QTextCursor::KeepAnchor);
+        }
+        if (!allows(range, event->commitString())) {
+            QInputMethodEvent nothing;
+            QTextEdit::inputMethodEvent(&nothing);
+            return;
+        }
+    }
+    QTextEdit::inputMethodEvent(event);
+}
+
+void TextView::insertFromMimeData(const QMimeData *source) {
+    if (source->hasText() && allows(textCursor(), plain(source->text())))
+        QTextEdit::insertFromMimeData(source);
+}
+
+void TextView::dropEvent(QDropEvent *event) {
+    // Text that is dragged within the view would go from its old place unasked.
+    if (event->source() == this || event->source() == viewport()) {
+        event->setDropAction(Qt::CopyAction);
+        event->ignore();
+        return;
+    }
+    QTextEdit::dropEvent(event);
+}
+
+void TextView::contextMenuEvent(QContextMenuEvent *event) {
+    QMenu *menu = createStandardContextMenu(event->pos());
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    const auto actions = menu->actions();
+    for (QAction *action : actions) {
+        const bool isCut = action->objectName() == QLatin1String("edit-cut");
+        if (!isCut && action->objectName() != QLatin1String("edit-delete"))
+            continue;
+        action->disconnect();
+        connect(action, &QAction::triggered, this, [this, isCut] { cutSelection(isCut); });
+    }
+    menu->popup(event->globalPos());
+}
+
+bool TextView::mayBegin() {
+    const auto delegate = m_delegate.lock();
+    return m_isEditing || isReadOnly() || !delegate || delegate->textViewShouldBeginEditing(this);
+}
+
+void TextView::mousePressEvent(QMouseEvent *event) {
+    const QPointer self(this);
+    if (!mayBegin()) {
+        if (self)
+            clearFocus();
+        return;
+    }
+    QTextEdit::mousePressEvent(event);
+}
+
+void TextView::focusInEvent(QFocusEvent *event) {
+    QTextEdit::focusInEvent(event);
+    if (isReadOnly() || std::exchange(m_isEditing, true))
+        return;
+    if (const auto delegate = m_delegate.lock())
+        delegate->textViewDidBeginEditing(this);
+}
+
+void TextView::focusOutEvent(QFocusEvent *event) {
+    QTextEdit::focusOutEvent(event);
+    if (event->reason() == Qt::PopupFocusReason || event->reason() == Qt::ActiveWindowFocusReason)
+        return;
+    if (!std::exchange(m_isEditing, false))
+        return;
+    if (const auto delegate = m_delegate.lock())
+        delegate->textViewDidEndEditing(this);
+}

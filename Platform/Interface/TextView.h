@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QTextEdit>
+
+#include <memory>
+
+class TextView;
+
+/// Who watches over a text view. What it doesn't override is allowed.
+class TextViewDelegate {
+public:
+    virtual ~TextViewDelegate() = default;
+    virtual bool textViewShouldBeginEditing(TextView *) { return true; }
+    virtual void textViewDidBeginEditing(TextView *) {}
+    virtual void textViewDidEndEditing(TextView *) {}
+    /// Before every edit by the user except undoing: `replacement` takes the place of `length` characters
+    /// from `location` on. Line ends are "\n".
+    virtual bool textViewShouldChangeText(
+        TextView *, qsizetype /*location*/, qsizetype /*length*/, const QString & /*replacement*/) {
+        return true;
+    }
+    virtual void textViewDidChange(TextView *) {}
+    virtual void textViewDidChangeSelection(TextView *) {}
+};
+
+/// Text of several lines. All that QTextEdit has, with a delegate that can refuse edits.
+class TextView : public QTextEdit {
+public:
+    explicit TextView(QWidget *parent = nullptr);
+    void setDelegate(std::weak_ptr<TextViewDelegate> delegate) { m_delegate = std::move(delegate); }
+    bool isEditing() const { return m_isEditing; }
+
+    /// Grows with its text instead of scrolling.
+    void setGrows(bool grows);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+    int heightForWidth(int width) const override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void inputMethodEvent(QInputMethodEvent *event) override;
+    void insertFromMimeData(const QMimeData *source) override;
+    void dropEvent(QDropEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
+
+private:
+    bool allows(const QTextCursor &range, const QString &replacement);
+    void cutSelection(bool copies);
+    bool mayBegin();
+
+    std::weak_ptr<TextViewDelegate> m_delegate;
+    bool m_isEditing = false, m_grows = false;
+};

@@ -1,0 +1,182 @@
+#include "Platform/Interface/Theme.h"
+
+#include "Platform/Interface/DeviceIdiom.h"
+
+#include <QApplication>
+#include <QPalette>
+
+#include <array>
+#include <cmath>
+
+namespace Theme {
+namespace {
+
+constexpr int ColorCount = int(Color::LoudLevel) + 1;
+
+struct State {
+    Appearance appearance;
+    std::array<QColor, ColorCount> colors;
+    QColor &operator[](Color color) { return colors[size_t(color)]; }
+};
+
+double luminance(const QColor &color) {
+    const auto linear = [](double part) {
+        return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+    };
+    return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) + 0.0722 * linear(color.blueF());
+}
+
+QColor withOpacity(QColor color, double opacity) {
+    color.setAlphaF(float(opacity));
+    return color;
+}
+
+// Red means recording, whatever the desktop likes.
+bool isRed(const QColor &color) {
+    const int hue = color.hsvHue();
+    return color.hsvSaturation() > 90 && hue >= 0 && (hue < 16 || hue > 344);
+}
+
+void setAccent(State &state, QColor accent) {
+    const bool isDark = state.appearance.isDark;
+    if (!accent.isValid())
+        accent = isDark ? QColor(0x86aef8) : QColor(0x2a62c6);
+    else if (isRed(accent))
+        accent = state[Color::Label];
+    const QColor ground = state[Color::Background];
+    const auto tintOf = [&](const QColor &color) {
+        return blended(withOpacity(color, isDark ? 0.16 : 0.12), ground);
+    };
+    const QColor end = isDark ? Qt::white : Qt::black;
+    const QColor wanted = accent;
+    for (int step = 1; contrast(accent, tintOf(accent)) < 4.5 && step <= 50; ++step)
+        accent = blended(withOpacity(end, step / 50.0), wanted);
+    state[Color::Accent] = accent;
+    state[Color::Tint] = tintOf(accent);
+    const QColor dark(0x10141c);
+    state[Color::OnAccent] = contrast(accent, Qt::white) >= contrast(accent, dark) ? QColor(Qt::white) : dark;
+}
+
+State makeState(const Appearance &appearance) {
+    State state{appearance, {}};
+    const auto pick = [&](QRgb light, QRgb dark) { return QColor(appearance.isDark ? dark : light); };
+    state[Color::Label] = pick(0x1b1d21, 0xeef0f3);
+    state[Color::SecondaryLabel] = pick(0x575d67, 0xa9b0bb);
+    state[Color::TertiaryLabel] = pick(0x8b919b, 0x717884);
+    state[Color::QuaternaryLabel] = pick(0xc3c7ce, 0x474c55);
+    state[Color::Separator] = pick(0xdcdfe3, 0x33373d);
+    state[Color::Fill] = withOpacity(pick(0x707886, 0x96a0b0), appearance.isDark ? 0.18 : 0.15);
+    state[Color::Background] = pick(0xffffff, 0x1e2024);
+    state[Color::SecondaryBackground] = pick(0xf1f2f4, 0x15171a);
+    state[Color::DisablingOverlay] = withOpacity(Qt::black, 0.5);
+    state[Color::Record] = pick(0xc2272e, 0xcf3138);
+    state[Color::OnRecord] = Qt::white;
+    state[Color::RedText] = pick(0xc2272e, 0xff8f8a);
+    state[Color::RecordTint] =
+        blended(withOpacity(state[Color::Record], appearance.isDark ? 0.24 : 0.12), state[Color::Background]);
+    state[Color::Bookmark] = pick(0x1c8149, 0x52c68a);
+    state[Color::Star] = pick(0xb87a00, 0xefc04c);
+    state[Color::LoudLevel] = pick(0xb56a00, 0xf0a63a);
+    setAccent(state, appearance.accent);
+    return state;
+}
+
+State &state() {
+    static State state = makeState({});
+    return state;
+}
+
+QPalette palette(State &state) {
+    QPalette palette;
+    const auto set = [&](QPalette::ColorRole role, Color color) { palette.setColor(role, state[color]); };
+    set(QPalette::Window, Color::SecondaryBackground);
+    set(QPalette::Base, Color::Background);
+    set(QPalette::AlternateBase, Color::SecondaryBackground);
+    set(QPalette::Button, Color::Background);
+    set(QPalette::ToolTipBase, Color::Background);
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText})
+        set(role, Color::Label);
+    set(QPalette::PlaceholderText, Color::SecondaryLabel);
+    set(QPalette::Highlight, Color::Accent);
+    set(QPalette::HighlightedText, Color::OnAccent);
+    set(QPalette::Link, Color::Accent);
+    set(QPalette::LinkVisited, Color::Accent);
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, state[Color::TertiaryLabel]);
+    return palette;
+}
+
+} // namespace
+
+QColor color(Color color) {
+    return state()[color];
+}
+
+QFont font(double size, QFont::Weight weight) {
+    QFont font = QApplication::font();
+    if (const QString &family = appearance().fontFamily; !family.isEmpty())
+        font.setFamily(family);
+    font.setPixelSize(int(std::lround(size)));
+    font.setWeight(weight);
+    return font;
+}
+
+QFont font(TextStyle style) {
+    switch (style) {
+    case TextStyle::MessageTitle:
+        return font(24, QFont::DemiBold);
+    case TextStyle::MessageText:
+        return font(16);
+    case TextStyle::MemoTitle:
+        return font(20, QFont::DemiBold);
+    case TextStyle::BarTitle:
+        return font(17, QFont::DemiBold);
+    case TextStyle::PlayBarTime:
+        return font(17);
+    case TextStyle::Value:
+        return font(16, QFont::DemiBold);
+    case TextStyle::Name:
+        return font(14, QFont::DemiBold);
+    case TextStyle::Button:
+        return font(15, QFont::Medium);
+    case TextStyle::Footnote:
+        return font(13);
+    case TextStyle::Caption:
+        return font(12);
+    }
+    return font(16);
+}
+
+int rowHeight() {
+    return deviceIdiom() == DeviceIdiom::Phone ? 44 : 40;
+}
+
+int toolbarHeight() {
+    return deviceIdiom() == DeviceIdiom::Phone ? 56 : 64;
+}
+
+const Appearance &appearance() {
+    return state().appearance;
+}
+
+void setAppearance(const Appearance &appearance) {
+    state() = makeState(appearance);
+    if (!qApp)
+        return;
+    QApplication::setFont(font(14));
+    QApplication::setPalette(palette(state()));
+}
+
+QColor blended(const QColor &over, const QColor &ground) {
+    const float part = over.alphaF();
+    const auto mix = [part](float first, float second) { return first * part + second * (1 - part); };
+    return QColor::fromRgbF(mix(over.redF(), ground.redF()), mix(over.greenF(), ground.greenF()),
+        mix(over.blueF(), ground.blueF()));
+}
+
+double contrast(const QColor &first, const QColor &second) {
+    const double a = luminance(first), b = luminance(second);
+    return (std::max(a, b) + 0.05) / (std::min(a, b) + 0.05);
+}
+
+} // namespace Theme

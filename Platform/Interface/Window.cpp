@@ -1,0 +1,131 @@
+#include "Platform/Interface/Window.h"
+
+#include "Platform/Interface/PresentationHost.h"
+#include "Platform/Interface/Theme.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QPainter>
+
+namespace {
+// The window that was active last comes last.
+QList<Window *> &windows() {
+    static QList<Window *> windows;
+    return windows;
+}
+} // namespace
+
+Window::Window(QWidget *parent)
+    : QWidget(parent, Qt::Window) {
+    windows().prepend(this);
+}
+
+Window::~Window() {
+    windows().removeOne(this);
+    endPresentations();
+    setRootViewController(nullptr);
+}
+
+Window *Window::keyWindow() {
+    for (auto window = windows().rbegin(); window != windows().rend(); ++window) {
+        if ((*window)->isVisible())
+            return *window;
+    }
+    return nullptr;
+}
+
+Window *Window::around(const QWidget *view) {
+    return view ? dynamic_cast<Window *>(view->window()) : nullptr;
+}
+
+std::shared_ptr<ViewController> Window::topViewController() const {
+    return m_presentations.isEmpty() ? m_root : m_presentations.back()->presentedController();
+}
+
+void Window::setRootViewController(const std::shared_ptr<ViewController> &controller) {
+    if (controller == m_root)
+        return;
+    if (const auto old = std::exchange(m_root, nullptr)) {
+        old->beginDisappearing(Departure::Removed, false);
+        old->endAppearanceChange();
+        if (old->isViewLoaded()) {
+            old->view()->hide();
+            old->view()->setParent(nullptr);
+        }
+    }
+    m_root = controller;
+    if (!controller)
+        return;
+    controller->view()->setParent(this);
+    controller->view()->lower();
+    layOut();
+    controller->view()->show();
+    if (isVisible()) {
+        controller->beginAppearing(false);
+        controller->endAppearanceChange();
+    }
+}
+
+void Window::layOut() {
+    if (m_root)
+        m_root->view()->setGeometry(rect());
+    for (const auto &presentation : m_presentations) {
+        if (presentation->m_host)
+            presentation->m_host->layOut();
+    }
+}
+
+void Window::showWaiting() {
+    while (!m_waiting.isEmpty()) {
+        const bool isClosing = std::any_of(m_presentations.begin(), m_presentations.end(),
+            [](const auto &presentation) { return presentation->isEnding(); });
+        if (isClosing)
+            return;
+        m_waiting.takeFirst()->show();
+    }
+}
+
+void Window::endPresentations() {
+    while (!m_waiting.isEmpty())
+        m_waiting.takeLast()->end(Presentation::End::WindowClosed, false);
+    while (!m_presentations.isEmpty())
+        m_presentations.takeLast()->end(Presentation::End::WindowClosed, false);
+}
+
+void Window::resizeEvent(QResizeEvent *event) {
+    QWidget::resizeEvent(event);
+    layOut();
+}
+
+void Window::showEvent(QShowEvent *event) {
+    QWidget::showEvent(event);
+    if (event->spontaneous() || !m_root)
+        return;
+    m_root->beginAppearing(false);
+    m_root->endAppearanceChange();
+}
+
+void Window::hideEvent(QHideEvent *event) {
+    QWidget::hideEvent(event);
+    if (event->spontaneous() || !m_root)
+        return;
+    m_root->beginDisappearing(Departure::Removed, false);
+    m_root->endAppearanceChange();
+}
+
+void Window::closeEvent(QCloseEvent *event) {
+    endPresentations();
+    event->accept();
+}
+
+void Window::changeEvent(QEvent *event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow()) {
+        windows().removeOne(this);
+        windows() << this;
+    }
+}
+
+void Window::paintEvent(QPaintEvent *) {
+    QPainter(this).fillRect(rect(), Theme::color(Theme::Color::SecondaryBackground));
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Interface/ViewController.h"
+
+/// A window of the desktop: a root view controller, and what is presented above it.
+///
+/// Closing it ends every presentation in it first. Main thread only.
+class Window : public QWidget {
+public:
+    explicit Window(QWidget *parent = nullptr);
+    ~Window() override;
+
+    void setRootViewController(const std::shared_ptr<ViewController> &controller);
+    const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
+    /// The controller that lies above all others.
+    std::shared_ptr<ViewController> topViewController() const;
+
+    /// The active one, else the one that was active last; null when there is none.
+    static Window *keyWindow();
+    /// The one around a widget, or null.
+    static Window *around(const QWidget *view);
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
+    void changeEvent(QEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    friend class Presentation;
+    friend class PresentationHost;
+    friend class ViewController;
+    void layOut();
+    void endPresentations();
+    void showWaiting();
+
+    std::shared_ptr<ViewController> m_root;
+    // The topmost last.
+    QList<std::shared_ptr<Presentation>> m_presentations, m_waiting;
+};

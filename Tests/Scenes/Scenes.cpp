@@ -1,0 +1,107 @@
+// Draws every scene into PNG files, at double size: NAME-phone-light.png, NAME-window-dark.png and so on.
+//
+//     Scenes [--to FOLDER] [NAME…]     only the scenes whose names begin so
+
+#include "Tests/Scenes/Scene.h"
+
+#include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFontDatabase>
+#include <QVBoxLayout>
+
+#include <cstdio>
+
+namespace {
+struct Entry {
+    QString name;
+    std::function<void(Stage &)> play;
+    unsigned sizes;
+};
+
+std::vector<Entry> &entries() {
+    static std::vector<Entry> entries;
+    return entries;
+}
+
+bool draw(const Entry &entry, bool isPhone, bool isDark, const QDir &folder) {
+    setDeviceIdiom(isPhone ? DeviceIdiom::Phone : DeviceIdiom::Pad);
+    Theme::Appearance appearance;
+    appearance.isDark = isDark;
+    // The font of the drafts, so that pictures can be laid beside them.
+    if (QFontDatabase::hasFamily(QStringLiteral("Inter")))
+        appearance.fontFamily = QStringLiteral("Inter");
+    Theme::setAppearance(appearance);
+
+    Window window;
+    window.resize(isPhone ? QSize(390, 844) : QSize(1200, 800));
+    window.show();
+    Stage stage(window);
+    entry.play(stage);
+    stage.wait();
+    const QString name = QStringLiteral("%1-%2-%3.png")
+                             .arg(entry.name, isPhone ? QStringLiteral("phone") : QStringLiteral("window"),
+                                 isDark ? QStringLiteral("dark") : QStringLiteral("light"));
+    if (window.grab().save(folder.filePath(name)))
+        return true;
+    std::fprintf(stderr, "%s can't be written\n", qPrintable(folder.filePath(name)));
+    return false;
+}
+} // namespace
+
+Scene::Scene(const char *name, std::function<void(Stage &)> play, unsigned sizes) {
+    entries().push_back({QString::fromLatin1(name), std::move(play), sizes});
+}
+
+void Stage::show(const std::shared_ptr<ViewController> &root) {
+    m_window.setRootViewController(root);
+    MainLoop::shared().runPending();
+}
+
+void Stage::show(QWidget *widget) {
+    auto screen = make<ViewController>();
+    auto *layout = new QVBoxLayout(screen->view());
+    layout->setContentsMargins(16, 16, 16, 16);
+    layout->addWidget(widget);
+    layout->addStretch();
+    show(screen);
+}
+
+void Stage::wait(double seconds) {
+    MainLoop::shared().advance(seconds);
+}
+
+int main(int argc, char **argv) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("QT_SCALE_FACTOR", "2");
+    QApplication application(argc, argv);
+    MainLoop::shared().useManualClock();
+
+    QDir folder = QDir::current();
+    QStringList names = QApplication::arguments().mid(1);
+    if (const qsizetype place = names.indexOf(QStringLiteral("--to"));
+        place >= 0 && place + 1 < names.size()) {
+        folder.setPath(names[place + 1]);
+        names.remove(place, 2);
+    }
+    folder.mkpath(QStringLiteral("."));
+    int count = 0, failures = 0;
+    for (const Entry &entry : entries()) {
+        const bool isWanted =
+            names.isEmpty() || std::any_of(names.begin(), names.end(),
+                                   [&](const QString &name) { return entry.name.startsWith(name); });
+        for (bool isPhone : {true, false}) {
+            if (!isWanted || !(entry.sizes & (isPhone ? Scene::Phone : Scene::Desktop)))
+                continue;
+            for (bool isDark : {false, true}) {
+                ++count;
+                failures += !draw(entry, isPhone, isDark, folder);
+            }
+        }
+    }
+    std::printf("%d pictures in %s\n", count - failures, qPrintable(folder.absolutePath()));
+    return failures || count == 0 ? 1 : 0;
+}
