@@ -73,6 +73,7 @@ public:
     virtual bool preferInputOrientation(StereoOrientation orientation, Error *error = nullptr);
     /// From 0 to 1; nothing for a port whose gain can't be set.
     virtual std::optional<float> inputGain(const QString &portUid) const = 0;
+    /// Returns at once; what the machine makes of it, inputGain() tells then.
     virtual bool setInputGain(const QString &portUid, float gain, Error *error = nullptr) = 0;
 
     /// Whether another program plays something now.
@@ -81,9 +82,16 @@ public:
     virtual RecordPermission recordPermission() const = 0;
     virtual void requestRecordPermission(std::function<void(bool granted)> answer) = 0;
 
-    /// The stream has the ring's format, whatever the port's own is. `failed` is called once at most, and not
-    /// after the stream is gone; with ENODEV of the POSIX domain where the port has gone.
-    virtual std::unique_ptr<AudioStream> open(Direction direction, const QString &portUid,
-        std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed,
-        Error *error = nullptr) = 0;
+    struct StreamRequest {
+        Direction direction;
+        /// The stream has the ring's format, whatever the port's own is.
+        std::shared_ptr<SampleRing> ring;
+        /// Called once at most, and not after the stream is gone; with ENODEV of the POSIX domain where the
+        /// port has gone.
+        std::function<void(const Error &)> failed;
+        /// Lets somebody hear what is recorded. It interrupts nothing when it must be silent.
+        bool isMonitor = false;
+    };
+    virtual std::unique_ptr<AudioStream> open(
+        const QString &portUid, StreamRequest request, Error *error = nullptr) = 0;
 };

@@ -39,7 +39,7 @@ public:
     }
 
     bool open(AudioSession &session, std::function<void(const Error &)> failed, Error *error) {
-        m_stream = session.open(AudioDevices::Direction::Output, m_ring, std::move(failed), error);
+        m_stream = session.open({AudioDevices::Direction::Output, m_ring, std::move(failed)}, error);
         if (m_stream)
             m_thread = std::thread([this] { run(); });
         return m_stream != nullptr;

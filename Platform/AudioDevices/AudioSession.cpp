@@ -343,19 +343,18 @@ void AudioSession::requestRecordPermission(std::function<void(bool)> answer) {
         MainLoop::shared().post([answer = std::move(answer)] { answer(true); });
 }
 
-std::unique_ptr<AudioStream> AudioSession::open(Direction direction, std::shared_ptr<SampleRing> ring,
-    std::function<void(const Error &)> failed, Error *error) {
+std::unique_ptr<AudioStream> AudioSession::open(AudioDevices::StreamRequest request, Error *error) {
     const AudioRoute route = currentRoute();
-    const QList<AudioPort> &ports = direction == Direction::Input ? route.inputs : route.outputs;
+    const QList<AudioPort> &ports = request.direction == Direction::Input ? route.inputs : route.outputs;
     if (ports.isEmpty()) {
         fail(error, noSuchPort());
         return nullptr;
     }
-    if (direction == Direction::Output) {
+    if (request.direction == Direction::Output) {
         const std::lock_guard lock(monitor());
-        m_played = ring;
+        m_played = request.ring;
     }
-    return m_devices->open(direction, ports.first().uid, std::move(ring), std::move(failed), error);
+    return m_devices->open(ports.first().uid, std::move(request), error);
 }
 
 bool AudioSession::noteIf(bool done, RouteChangeReason reason) {

@@ -126,6 +126,7 @@ public:
     bool isInputGainSettable() const;
     /// From 0 to 1.
     float inputGain() const;
+    /// Returns at once; the gain follows.
     bool setInputGain(float gain, Error *error = nullptr);
 
     /// Whether another program plays something now.
@@ -136,8 +137,7 @@ public:
     void requestRecordPermission(std::function<void(bool granted)> answer);
 
     /// A stream from or to the current route. As AudioDevices::open().
-    std::unique_ptr<AudioStream> open(AudioDevices::Direction direction, std::shared_ptr<SampleRing> ring,
-        std::function<void(const Error &)> failed, Error *error = nullptr);
+    std::unique_ptr<AudioStream> open(AudioDevices::StreamRequest request, Error *error = nullptr);
 
 private:
     QList<AudioPort> ports(AudioDevices::Direction direction) const;

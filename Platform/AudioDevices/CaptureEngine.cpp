@@ -12,7 +12,7 @@ using Direction = AudioDevices::Direction;
 namespace {
 /// The disk may be this slow before sound is lost.
 constexpr int BufferedSeconds = 10;
-constexpr double MonitorSeconds = 0.1;
+constexpr double MonitorSeconds = 0.3;
 
 QString uidOf(const QList<AudioPort> &ports) {
     return ports.isEmpty() ? QString() : ports.first().uid;
@@ -83,7 +83,7 @@ public:
     AudioFormat format() const { return m_ring->format(); }
 
     bool open(AudioSession &session, std::function<void(const Error &)> failed, Error *error) {
-        m_stream = session.open(Direction::Input, m_ring, std::move(failed), error);
+        m_stream = session.open({Direction::Input, m_ring, std::move(failed)}, error);
         if (m_stream)
             m_thread = std::thread([this] { run(); });
         return m_stream != nullptr;
@@ -224,7 +224,7 @@ bool CaptureEngine::openMonitor(Error *error) {
     auto ring = std::make_shared<SampleRing>(format, qint64(format.sampleRate * MonitorSeconds));
     m_outputUid = uidOf(m_session->currentRoute().outputs);
     m_monitor = m_session->open(
-        Direction::Output, ring, [this](const Error &reason) { noteFailure(reason); }, error);
+        {Direction::Output, ring, [this](const Error &reason) { noteFailure(reason); }, true}, error);
     if (!m_monitor)
         return false;
     const std::lock_guard lock(m_sinks->mutex);

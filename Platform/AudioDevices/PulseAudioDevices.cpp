@@ -50,50 +50,29 @@ bool PulseAudioDevices::setInputGain(const QString &portUid, float gain, Error *
     // The channels keep their balance.
     pa_cvolume volume = place->volume;
     pa_cvolume_scale(&volume, pa_volume_t(std::lround(gain * float(PA_VOLUME_NORM))));
-    const QByteArray device = place->device;
-    bool isSet = false;
-    const bool hasAnswer = m_server->finish(pa_context_set_source_volume_by_name(
-        m_server->context(), device.constData(), &volume,
-        [](pa_context *, int success, void *data) { *static_cast<bool *>(data) = success; }, &isSet));
-    if (!hasAnswer || !isSet)
-        return fail(error, m_server->error());
-    m_server->noteVolume(device, volume);
+    m_server->setVolume(place->device, volume);
     return true;
 }
 
 bool PulseAudioDevices::isOtherAudioPlaying() const {
     const Lock lock(*m_server);
-    if (!m_server->isReady())
-        return false;
-    struct Search {
-        uint32_t own;
-        bool hasFound = false;
-    } search{pa_context_get_index(m_server->context())};
-    m_server->finish(pa_context_get_sink_input_info_list(
-        m_server->context(),
-        [](pa_context *, const pa_sink_input_info *info, int end, void *data) {
-            Search &current = *static_cast<Search *>(data);
-            if (!end && info && info->client != PA_INVALID_INDEX && info->client != current.own)
-                current.hasFound |= !info->corked;
-        },
-        &search));
-    return search.hasFound;
+    return m_server->isOtherAudioPlaying();
 }
 
 void PulseAudioDevices::requestRecordPermission(std::function<void(bool)> answer) {
     MainLoop::shared().post([answer = std::move(answer)] { answer(true); });
 }
 
-std::unique_ptr<AudioStream> PulseAudioDevices::open(Direction direction, const QString &portUid,
-    std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed, Error *error) {
-    auto stream = std::make_unique<PulseAudioStream>(m_server, std::move(ring), std::move(failed));
+std::unique_ptr<AudioStream> PulseAudioDevices::open(
+    const QString &portUid, StreamRequest request, Error *error) {
+    auto stream = std::make_unique<PulseAudioStream>(m_server, std::move(request));
     const Lock lock(*m_server);
-    const PulseAudioPort *place = m_server->find(direction, portUid);
+    const PulseAudioPort *place = m_server->find(stream->direction(), portUid);
     if (!place || !m_server->isReady()) {
         fail(error, Error::posix(ENODEV));
         return nullptr;
     }
-    if (!stream->connect(direction, *place, error))
+    if (!stream->connect(*place, error))
         return nullptr;
     return stream;
 }

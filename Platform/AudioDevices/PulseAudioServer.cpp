@@ -63,8 +63,6 @@ Error PulseAudioServer::error() const {
     // Whatever else went wrong, a server that is gone comes first.
     if (!isReady())
         return Error::posix(ECONNRESET);
-    if (m_isSilent)
-        return Error::posix(ETIMEDOUT);
     switch (pa_context_errno(m_context)) {
     case PA_ERR_NOENTITY:
     case PA_ERR_KILLED:
@@ -94,8 +92,12 @@ void PulseAudioServer::connect() {
         this);
     pa_context_set_subscribe_callback(
         m_context,
-        [](pa_context *, pa_subscription_event_type_t, uint32_t, void *self) {
-            static_cast<PulseAudioServer *>(self)->askForPorts();
+        [](pa_context *, pa_subscription_event_type_t event, uint32_t, void *data) {
+            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
+            if ((event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK) == PA_SUBSCRIPTION_EVENT_SINK_INPUT)
+                self.askForPlayers();
+            else
+                self.askForPorts();
         },
         this);
     // A failure comes as a state.
@@ -112,8 +114,8 @@ void PulseAudioServer::disconnect() {
     pa_context_unref(m_context);
     m_context = nullptr;
     m_activated.clear();
+    m_isOtherAudioPlaying = m_hasFoundPlayer = false;
     m_activations = m_questions = m_answers = 0;
-    m_isSilent = false;
 }
 
 void PulseAudioServer::followState() {
@@ -121,8 +123,10 @@ void PulseAudioServer::followState() {
     case PA_CONTEXT_READY:
         forget(pa_context_subscribe(m_context,
             pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE |
-                                   PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_CARD),
+                                   PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_CARD |
+                                   PA_SUBSCRIPTION_MASK_SINK_INPUT),
             nullptr, nullptr));
+        askForPlayers();
         askForPorts();
         break;
     case PA_CONTEXT_FAILED:
@@ -186,8 +190,20 @@ void PulseAudioServer::askForPorts() {
         this));
 }
 
+void PulseAudioServer::askForPlayers() {
+    forget(pa_context_get_sink_input_info_list(
+        m_context,
+        [](pa_context *context, const pa_sink_input_info *info, int end, void *data) {
+            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
+            if (end)
+                self.m_isOtherAudioPlaying = std::exchange(self.m_hasFoundPlayer, false);
+            else if (info->client != PA_INVALID_INDEX && info->client != pa_context_get_index(context))
+                self.m_hasFoundPlayer |= !info->corked;
+        },
+        this));
+}
+
 void PulseAudioServer::takePorts() {
-    m_isSilent = false;
     // Where there's no microphone, the system offers what its output plays, and a moment longer when one has
     // come. A memo of that would surprise; who has chosen it in place of a microphone, or has made an output
     // for it, wants it.
@@ -281,11 +297,18 @@ const PulseAudioPort *PulseAudioServer::find(Direction direction, const QString 
     return found == all.end() ? nullptr : &*found;
 }
 
-void PulseAudioServer::noteVolume(const QByteArray &source, const pa_cvolume &volume) {
+void PulseAudioServer::setVolume(const QByteArray &source, const pa_cvolume &volume) {
     for (PulseAudioPort &place : m_inputs) {
         if (place.device == source)
             place.volume = volume;
     }
+    forget(pa_context_set_source_volume_by_name(
+        m_context, source.constData(), &volume,
+        [](pa_context *, int success, void *self) {
+            if (!success)
+                static_cast<PulseAudioServer *>(self)->askForPorts();
+        },
+        this));
 }
 
 std::unique_ptr<PulseAudioServer::SocketChoice> PulseAudioServer::choose(
@@ -295,46 +318,20 @@ std::unique_ptr<PulseAudioServer::SocketChoice> PulseAudioServer::choose(
     return std::make_unique<SocketChoice>(shared_from_this(), direction, place);
 }
 
-bool PulseAudioServer::wait(const std::function<bool()> &condition) {
-    struct Limit {
-        PulseAudioServer &server;
-        bool isReached = false;
-    } limit{*this};
+void PulseAudioServer::waitForPorts() {
+    if (m_hasAnswered)
+        return;
     pa_time_event *timer = pa_context_rttime_new(
         m_context, pa_rtclock_now() + pa_usec_t(AnswerSeconds * PA_USEC_PER_SEC),
         [](pa_mainloop_api *, pa_time_event *, const timeval *, void *data) {
-            Limit &reached = *static_cast<Limit *>(data);
-            reached.isReached = true;
-            reached.server.signal();
+            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
+            self.m_hasAnswered = true;
+            self.signal();
         },
-        &limit);
-    while (!condition() && !limit.isReached)
+        this);
+    while (!m_hasAnswered)
         pa_threaded_mainloop_wait(m_loop);
-    pa_threaded_mainloop_get_api(m_loop)->time_free(timer);
-    return condition();
-}
-
-bool PulseAudioServer::finish(pa_operation *operation) {
-    if (!operation)
-        return false;
-    pa_operation_set_state_callback(
-        operation, [](pa_operation *, void *self) { static_cast<PulseAudioServer *>(self)->signal(); }, this);
-    const auto hasEnded = [&] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; };
-    if (!m_isSilent && !wait(hasEnded)) {
-        m_isSilent = true;
-        askForPorts();
-    }
-    const bool isDone = pa_operation_get_state(operation) == PA_OPERATION_DONE;
-    // An answer that comes too late finds nobody.
-    pa_operation_cancel(operation);
-    pa_operation_unref(operation);
-    return isDone;
-}
-
-void PulseAudioServer::waitForPorts() {
-    if (!m_hasAnswered)
-        wait([this] { return m_hasAnswered; });
-    m_hasAnswered = true;
+    end(timer);
 }
 
 void PulseAudioServer::tell(std::function<void()> call) {

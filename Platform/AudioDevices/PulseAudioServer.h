@@ -70,17 +70,13 @@ public:
         return direction == Direction::Input ? m_inputs : m_outputs;
     }
     const PulseAudioPort *find(Direction direction, const QString &uid) const;
-    /// What was set, until the server tells the same.
-    void noteVolume(const QByteArray &source, const pa_cvolume &volume);
+    void setVolume(const QByteArray &source, const pa_cvolume &volume);
+    bool isOtherAudioPlaying() const { return m_isOtherAudioPlaying; }
     /// Null where the sound goes through the port already, and would without anybody's choice.
     std::unique_ptr<SocketChoice> choose(Direction direction, const PulseAudioPort &place);
 
-    /// Lets the callbacks run until the condition holds, but not for long; answers whether it does.
-    bool wait(const std::function<bool()> &condition);
-    /// As wait(), for the end of an operation, which it releases. A server that didn't answer in time isn't
-    /// waited for again until it has.
-    bool finish(pa_operation *operation);
-    /// Waits for the server's first answer.
+    void end(pa_time_event *timer) { pa_threaded_mainloop_get_api(m_loop)->time_free(timer); }
+    /// Waits for the server's first answer, but not for long.
     void waitForPorts();
 
     /// Calls on the main thread, unless this has been closed by then.
@@ -98,6 +94,7 @@ private:
     void disconnect();
     void followState();
     void askForPorts();
+    void askForPlayers();
     void takePorts();
     void sort(QList<PulseAudioPort> &ports, const QByteArray &defaultDevice);
     void activate(Direction direction, const QByteArray &device, const QByteArray &socket);
@@ -116,7 +113,8 @@ private:
     QByteArrayList m_machineMonitors;
     /// The default that the system took for want of a microphone, until it has another one.
     QByteArray m_fallbackSource;
-    bool m_hasAnswered = false, m_isSilent = false, m_asksTooEarly = false;
+    bool m_hasAnswered = false, m_asksTooEarly = false;
+    bool m_isOtherAudioPlaying = false, m_hasFoundPlayer = false;
     int m_questions = 0, m_answers = 0;
     /// Calls that wait for the answer of this number.
     std::multimap<int, std::function<void()>> m_callsAfterPorts;

@@ -8,6 +8,10 @@ using Direction = AudioDevices::Direction;
 
 namespace {
 constexpr double CaptureSeconds = 0.02;
+constexpr double RetrySeconds = 0.005;
+/// Whoever hears the input hears it this much later, and later still after each gap.
+constexpr double FirstDelaySeconds = 0.04, LargestDelaySeconds = 0.15;
+constexpr double MonitorSeconds = 0.2, MonitorPortionSeconds = 0.01;
 constexpr auto Role = "music";
 
 /// A device with many sockets in one has channels without a place in the room.
@@ -18,30 +22,44 @@ pa_channel_map channelsFor(const PulseAudioPort &place, int channels) {
     pa_channel_map_init_extend(&map, unsigned(channels), PA_CHANNEL_MAP_DEFAULT);
     return map;
 }
+
+/// After a gap.
+void delay(pa_stream *stream) {
+    pa_buffer_attr buffer = *pa_stream_get_buffer_attr(stream);
+    const auto largest = uint32_t(pa_usec_to_bytes(
+        pa_usec_t(LargestDelaySeconds * PA_USEC_PER_SEC), pa_stream_get_sample_spec(stream)));
+    buffer.prebuf = std::min(buffer.prebuf * 3 / 2, largest);
+    forget(pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr));
+}
 } // namespace
 
-PulseAudioStream::PulseAudioStream(std::shared_ptr<PulseAudioServer> server, std::shared_ptr<SampleRing> ring,
-    std::function<void(const Error &)> failed)
+PulseAudioStream::PulseAudioStream(
+    std::shared_ptr<PulseAudioServer> server, AudioDevices::StreamRequest request)
     : m_server(std::move(server))
-    , m_ring(std::move(ring))
-    , m_failed(std::make_shared<std::function<void(const Error &)>>(std::move(failed))) {}
+    , m_direction(request.direction)
+    , m_isMonitor(request.isMonitor)
+    , m_ring(std::move(request.ring))
+    , m_failed(std::make_shared<std::function<void(const Error &)>>(std::move(request.failed))) {}
 
 PulseAudioStream::~PulseAudioStream() {
     const PulseAudioServer::Lock lock(*m_server);
+    if (m_retry)
+        m_server->end(m_retry);
     if (m_stream)
         m_server->release(m_stream);
     m_socket.reset();
 }
 
-bool PulseAudioStream::connect(Direction direction, const PulseAudioPort &place, Error *error) {
+bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
     const AudioFormat format = m_ring->format();
-    const bool isInput = direction == Direction::Input;
+    const bool isInput = m_direction == Direction::Input;
     const pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, uint32_t(format.sampleRate), uint8_t(format.channels)};
     const pa_channel_map channels = channelsFor(place, format.channels);
     pa_proplist *properties = pa_proplist_new();
-    // Only what has a role is asked to be silent during a call.
-    m_getsRoleLater = !isInput && m_server->asksTooEarly();
-    if (!isInput && !m_getsRoleLater)
+    // Only what has a role is asked to be silent during a call, and the application with it.
+    const bool hasRole = !isInput && !m_isMonitor;
+    m_getsRoleLater = hasRole && m_server->asksTooEarly();
+    if (hasRole && !m_getsRoleLater)
         pa_proplist_sets(properties, PA_PROP_MEDIA_ROLE, Role);
     m_stream = pa_stream_new_with_proplist(
         m_server->context(), isInput ? "Recording" : "Playback", &spec, &channels, properties);
@@ -52,7 +70,7 @@ bool PulseAudioStream::connect(Direction direction, const PulseAudioPort &place,
         m_stream, [](pa_stream *, void *self) { static_cast<PulseAudioStream *>(self)->followState(); },
         this);
     m_server->followRequests(m_stream);
-    m_socket = m_server->choose(direction, place);
+    m_socket = m_server->choose(m_direction, place);
 
     constexpr auto unset = uint32_t(-1);
     pa_buffer_attr buffer{unset, unset, unset, unset, unset};
@@ -71,11 +89,23 @@ bool PulseAudioStream::connect(Direction direction, const PulseAudioPort &place,
         result =
             pa_stream_connect_record(m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags));
     } else {
-        // Whoever keeps a large ring doesn't ask for a short delay.
-        buffer.tlength = uint32_t(m_ring->capacity() / 4) * uint32_t(frameSize());
+        const auto bytes = [&](double seconds) {
+            return uint32_t(seconds * format.sampleRate) * uint32_t(frameSize());
+        };
+        if (m_isMonitor) {
+            // The device's own delay stays short, whatever waits for it.
+            flags ^= PA_STREAM_ADJUST_LATENCY | PA_STREAM_EARLY_REQUESTS;
+            buffer.tlength = bytes(MonitorSeconds);
+            buffer.minreq = bytes(MonitorPortionSeconds);
+            buffer.prebuf = bytes(FirstDelaySeconds);
+            pa_stream_set_underflow_callback(
+                m_stream, [](pa_stream *stream, void *) { delay(stream); }, nullptr);
+        } else {
+            // Whoever keeps a large ring doesn't ask for a short delay.
+            buffer.tlength = uint32_t(m_ring->capacity() / 4) * uint32_t(frameSize());
+        }
         pa_stream_set_write_callback(
-            m_stream,
-            [](pa_stream *, size_t size, void *self) { static_cast<PulseAudioStream *>(self)->play(size); },
+            m_stream, [](pa_stream *, size_t, void *self) { static_cast<PulseAudioStream *>(self)->play(); },
             this);
         result = pa_stream_connect_playback(
             m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags), nullptr, nullptr);
@@ -117,19 +147,43 @@ void PulseAudioStream::capture() {
     }
 }
 
-void PulseAudioStream::play(size_t size) {
-    while (size >= frameSize()) {
+void PulseAudioStream::play() {
+    for (;;) {
+        const size_t wanted = pa_stream_writable_size(m_stream);
+        if (wanted == size_t(-1) || wanted < frameSize())
+            return;
+        const bool isClosed = m_ring->isClosed();
+        const qint64 available = m_ring->available();
+        // The server still has something to play while more is on its way.
+        if (!isClosed && available == 0)
+            return playSoon();
+        // The output's clock is slower. One gap now, or a little would be lost again and again.
+        if (m_isMonitor && available > m_ring->capacity() / 2)
+            forget(pa_stream_flush(m_stream, nullptr, nullptr));
         void *data = nullptr;
-        size_t part = size;
+        size_t part = wanted;
         if (pa_stream_begin_write(m_stream, &data, &part) < 0 || part == 0)
             return;
-        part = std::min(part, size) / frameSize() * frameSize();
+        part = std::min(part, wanted) / frameSize() * frameSize();
+        if (!isClosed)
+            part = std::min(part, size_t(available) * frameSize());
         const auto filled =
             size_t(m_ring->read(static_cast<float *>(data), qint64(part / frameSize()))) * frameSize();
         std::memset(static_cast<char *>(data) + filled, 0, part - filled);
         pa_stream_write(m_stream, data, part, nullptr, 0, PA_SEEK_RELATIVE);
-        size -= part;
     }
+}
+
+void PulseAudioStream::playSoon() {
+    const pa_usec_t time = pa_rtclock_now() + pa_usec_t(RetrySeconds * PA_USEC_PER_SEC);
+    if (m_retry)
+        return pa_context_rttime_restart(pa_stream_get_context(m_stream), m_retry, time);
+    m_retry = pa_context_rttime_new(
+        pa_stream_get_context(m_stream), time,
+        [](pa_mainloop_api *, pa_time_event *, const timeval *, void *self) {
+            static_cast<PulseAudioStream *>(self)->play();
+        },
+        this);
 }
 
 void PulseAudioStream::followState() {

@@ -19,13 +19,12 @@ void waitFor(const Condition &condition) {
 
 class SimulatedAudioDevices::Stream final : public AudioStream {
 public:
-    Stream(SimulatedAudioDevices &devices, Direction direction, const QString &portUid,
-        std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed)
+    Stream(SimulatedAudioDevices &devices, const QString &portUid, StreamRequest request)
         : m_devices(devices)
-        , m_direction(direction)
+        , m_direction(request.direction)
         , m_portUid(portUid)
-        , m_ring(std::move(ring))
-        , m_failed(std::move(failed))
+        , m_ring(std::move(request.ring))
+        , m_failed(std::move(request.failed))
         , m_start(MainLoop::shared().uptime()) {
         const std::lock_guard lock(m_devices.m_mutex);
         if (m_devices.m_streams.empty())
@@ -378,15 +377,15 @@ void SimulatedAudioDevices::requestRecordPermission(std::function<void(bool)> an
                                 granted = m_permission == RecordPermission::Granted] { answer(granted); });
 }
 
-std::unique_ptr<AudioStream> SimulatedAudioDevices::open(Direction direction, const QString &portUid,
-    std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed, Error *error) {
+std::unique_ptr<AudioStream> SimulatedAudioDevices::open(
+    const QString &portUid, StreamRequest request, Error *error) {
     const std::lock_guard lock(m_mutex);
     if (isRefused(Operation::Open, error))
         return nullptr;
-    const QList<AudioPort> &ports = direction == Direction::Input ? m_inputs : m_outputs;
+    const QList<AudioPort> &ports = request.direction == Direction::Input ? m_inputs : m_outputs;
     if (!std::ranges::count(ports, portUid, &AudioPort::uid)) {
         fail(error, Error::posix(ENODEV));
         return nullptr;
     }
-    return std::make_unique<Stream>(*this, direction, portUid, std::move(ring), std::move(failed));
+    return std::make_unique<Stream>(*this, portUid, std::move(request));
 }

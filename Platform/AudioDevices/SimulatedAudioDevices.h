@@ -72,8 +72,7 @@ public:
     bool isOtherAudioPlaying() const override;
     RecordPermission recordPermission() const override;
     void requestRecordPermission(std::function<void(bool)> answer) override;
-    std::unique_ptr<AudioStream> open(Direction direction, const QString &portUid,
-        std::shared_ptr<SampleRing> ring, std::function<void(const Error &)> failed, Error *error) override;
+    std::unique_ptr<AudioStream> open(const QString &portUid, StreamRequest request, Error *error) override;
 
 private:
     class Stream;

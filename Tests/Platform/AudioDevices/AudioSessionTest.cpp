@@ -64,7 +64,7 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     EXPECT_EQ(takeTold(), QVariantList{8});
     devices->plug(Direction::Output, screen);
     const auto played = session->open(
-        Direction::Output, std::make_shared<SampleRing>(AudioFormat{8000, 1}, 8000), [](const Error &) {});
+        {Direction::Output, std::make_shared<SampleRing>(AudioFormat{8000, 1}, 8000), [](const Error &) {}});
     takeTold();
     devices->unplug(screen.uid);
     EXPECT_EQ(takeTold(), QVariantList{2});
@@ -224,8 +224,8 @@ TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
     const auto ring = std::make_shared<SampleRing>(AudioFormat{44100, 1}, 1000);
     int failures = 0;
     const auto failed = [&](const Error &) { ++failures; };
-    auto input = session->open(Direction::Input, ring, failed);
-    auto output = session->open(Direction::Output, ring, failed);
+    auto input = session->open({Direction::Input, ring, failed});
+    auto output = session->open({Direction::Output, ring, failed});
     ASSERT_TRUE(input && output);
     MainLoop::shared().advance(2);
     const AudioBuffer heard = devices->takeOutput();
@@ -237,6 +237,6 @@ TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
     devices->unplug(u"mic"_qs);
     MainLoop::shared().advance(0.1);
     EXPECT_EQ(failures, 1);
-    EXPECT_FALSE(session->open(Direction::Input, ring, failed));
+    EXPECT_FALSE(session->open({Direction::Input, ring, failed}));
 }
 } // namespace

@@ -197,6 +197,52 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     EXPECT_EQ(changes, 2);
 }
 
+TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
+    server.start({u"module-role-cork"_qs, u"module-null-sink sink_name=voice rate=44100 norewinds=1"_qs,
+        u"module-sine sink=voice frequency=441"_qs,
+        u"module-remap-source source_name=tone master=voice.monitor"_qs});
+    server.control({u"set-default-source"_qs, u"null.monitor"_qs});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"tone"_qs));
+    bool isInterrupted = false;
+    const Observation interruptions = NotificationCenter::defaultCenter().addObserver(
+        AudioSession::InterruptionNotification, [&](const Notification &) { isInterrupted = true; }, session);
+    ASSERT_TRUE(engine->setMonitoringEnabled(true));
+    ASSERT_TRUE(engine->start());
+
+    const auto ear = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
+    ASSERT_TRUE(ear->setCategory(AudioCategory::Record));
+    ASSERT_TRUE(waitUntil([&] { return ear->setPreferredInput(u"null.monitor"_qs); }));
+    const auto listener = make<CaptureEngine>(ear);
+    AudioBuffer heard(Format);
+    std::atomic<qint64> frames = 0;
+    listener->setTap([&](const AudioBuffer &buffer) {
+        const qint64 end = heard.frames();
+        heard.resize(end + buffer.frames());
+        for (qint64 frame = 0; frame < buffer.frames(); ++frame)
+            *heard.samples(end + frame) = *buffer.samples(frame);
+        frames = heard.frames();
+    });
+    ASSERT_TRUE(listener->start());
+    ASSERT_TRUE(waitUntil([&] { return frames > 4 * Format.sampleRate; }));
+    listener->pause();
+    // Of a pure tone, two samples tell the next. A busy machine may let the server stumble once or twice.
+    const double factor = 2 * std::cos(2 * std::numbers::pi * 441 / Format.sampleRate);
+    int clicks = 0;
+    for (qint64 frame = Format.sampleRate; frame < heard.frames(); ++frame) {
+        const double expected = factor * *heard.samples(frame - 1) - *heard.samples(frame - 2);
+        clicks += std::abs(*heard.samples(frame) - expected) > 0.005;
+    }
+    EXPECT_LE(clicks, 8);
+    EXPECT_GT(usualStrength(heard, 441), 0.1);
+
+    server.load(u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs);
+    const double time = MainLoop::shared().uptime();
+    ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > time + 0.3; }));
+    EXPECT_FALSE(isInterrupted);
+    EXPECT_TRUE(engine->isRunning());
+}
+
 TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
     server.start();
     connect();
@@ -210,19 +256,22 @@ TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
         EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_qs, u"short"_qs, streams}).isEmpty(); }));
 }
 
-TEST_F(PulseAudioDevicesTest, WaitsOnceForAServerThatHangs) {
-    server.start();
+TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
+    server.start({u"module-null-source source_name=desk"_qs});
     connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
     server.hang();
-    EXPECT_FALSE(session->setInputGain(0.5));
     const double uptime = MainLoop::shared().uptime();
-    Error error;
-    for (int i = 0; i < 10; ++i)
-        EXPECT_FALSE(session->setInputGain(0.5, &error));
-    EXPECT_TRUE(error.is(PosixErrorDomain, ETIMEDOUT));
-    EXPECT_LT(MainLoop::shared().uptime() - uptime, 1);
+    EXPECT_TRUE(session->setInputGain(0.5));
+    EXPECT_FALSE(session->isOtherAudioPlaying());
+    EXPECT_TRUE(session->setActive(false) && session->setActive(true));
+    EXPECT_TRUE(engine->start());
+    engine->pause();
+    EXPECT_LT(MainLoop::shared().uptime() - uptime, 0.5);
     server.goOn();
-    EXPECT_TRUE(waitUntil([&] { return session->setInputGain(0.5); }));
+    EXPECT_TRUE(waitUntil([&] {
+        return server.control({u"get-source-volume"_qs, u"desk"_qs}).contains(u" 50% ");
+    }));
 }
 
 TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
@@ -262,7 +311,9 @@ TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {
     ASSERT_TRUE(waitUntil([&] { return session->inputGain() < 0.9; }));
     ASSERT_TRUE(session->setInputGain(0.5));
     EXPECT_NEAR(session->inputGain(), 0.5, 0.001);
-    const QString volume = server.control({u"get-source-volume"_qs, u"desk"_qs});
-    EXPECT_TRUE(volume.contains(u" 50% ") && volume.contains(u" 25% ")) << volume.toStdString();
+    EXPECT_TRUE(waitUntil([&] {
+        const QString volume = server.control({u"get-source-volume"_qs, u"desk"_qs});
+        return volume.contains(u" 50% ") && volume.contains(u" 25% ");
+    }));
 }
 } // namespace
