@@ -1,16 +1,16 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Audio/AudioAsset.h"
 #include "Platform/Audio/AudioFileWriter.h"
-#include "Platform/Audio/AudioSource.h"
 
-/// Writes all of a sound to a new file. Without success there is none.
-struct AudioExport {
-    AudioSource &source;
-    QString path;
-    AudioFileSettings settings;
-    /// Follows the seconds of sound written. Cancelling it ends the export.
-    KTNSProgress &progress;
+class KTNSProgress;
 
-    bool run(Error *error);
-};
+// Both write all of a sound to a new file; the progress follows the seconds written, and cancels. Without
+// success there is no file. For threads that may wait; others are used as well.
+
+/// Sound of the asset's own files that has the right format already isn't encoded again.
+bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
+    KTNSProgress &progress, Error *error);
+/// The samples are taken for such as the settings' format describes, whatever the source says.
+bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
+    KTNSProgress &progress, Error *error);

@@ -51,7 +51,8 @@ public:
 
     static KTNSProgress::Pointer convertAsset(const AudioAsset &asset, const Url &writingToURL,
         const AudioFileSettings &settings, const Completion &completionHandler);
-    /// With `ignoringErrors`, what can't be read is left out.
+    /// With `ignoringErrors`, what can't be read is left out. The completion then gets an error although the
+    /// file is written: its sources hold more than it does.
     static KTNSProgress::Pointer consolidateComposition(const KTAVComposition &composition,
         const Url &writingURL, const AudioFileSettings &settings, bool ignoringErrors,
         const Completion &completion);

@@ -1,11 +1,13 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Linux/ThreadPriority.h"
 #include "SonveraShared/Audio/AudioExport.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 namespace {
 using Completion = AudioFileConverter::Completion;
@@ -22,7 +24,12 @@ KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, c
     progress->setMaxProgress(float(seconds));
     queue->async([=] {
         Error error;
-        const bool isWritten = work(*progress, &error);
+        bool isWritten = false;
+        // On a thread of its own, since there is no way back from a low priority.
+        std::thread([&] {
+            lowerThreadPriority();
+            isWritten = work(*progress, &error);
+        }).join();
         if (completion)
             completion(isWritten, error);
         if (isWritten)
@@ -57,11 +64,47 @@ AudioFileSettings::Type typeOf(const Url &url) {
 
 bool writeAsset(const AudioAsset &asset, const Url &destination, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error) {
-    const AudioFileSettings all = completed(settings, asset.fileFormat);
-    RenderGraph graph(asset.tracks, all.format);
-    return AudioExport{graph, destination.path(), all, progress}.run(error);
+    if (std::ranges::all_of(asset.tracks, [](const RenderTrack &track) { return track.segments.isEmpty(); }))
+        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile));
+    return exportAsset(asset, destination.path(), completed(settings, asset.fileFormat), progress, error);
 }
 } // namespace
+
+/// The composition without what can't be read. The error tells why, if there is any.
+static KTAVComposition readablePart(const KTAVComposition &composition, Error *error) {
+    KTAVComposition readable;
+    for (const KTAVCompositionTrack &track : composition.tracks()) {
+        KTAVCompositionTrack &part = readable.addMutableTrack();
+        for (const KTAVCompositionTrackSegment &segment : track.segments()) {
+            const auto file = AudioFileReader::open(segment.sourceURL.path(), error);
+            if (!file)
+                continue;
+            const int sampleRate = file->format().sampleRate;
+            const qint64 start = segment.sourceTimeRange.start.converted(sampleRate).value();
+            const qint64 end =
+                std::min(segment.sourceTimeRange.end().converted(sampleRate).value(), file->length());
+            // A decoder of compressed sound needs some packets to find its way again.
+            const qint64 leadIn = file->fileFormat().bitDepth ? 0 : 32;
+            qint64 from = start;
+            const auto take = [&](qint64 to) {
+                const MediaTimeRange range{MediaTime(from, sampleRate), MediaTime(to - from, sampleRate)};
+                if (to > from)
+                    part.insertSegment(
+                        {part.timeRange().end(), segment.sourceURL, range, false, segment.volumeBoost},
+                        part.segments().size());
+            };
+            for (qint64 packet = file->packetAt(start);
+                 packet < file->packetCount() && file->firstFrameOf(packet) < end; ++packet)
+                if (file->storedPacket(packet, error).isNull()) {
+                    take(std::min(file->firstFrameOf(packet), end));
+                    const qint64 next = packet + 1 + leadIn;
+                    from = next < file->packetCount() ? std::max(from, file->firstFrameOf(next)) : end;
+                }
+            take(end);
+        }
+    }
+    return readable;
+}
 
 KTNSProgress::Pointer AudioFileConverter::convertAsset(const AudioAsset &asset, const Url &writingToURL,
     const AudioFileSettings &settings, const Completion &completionHandler) {
@@ -80,8 +123,20 @@ KTNSProgress::Pointer AudioFileConverter::consolidateComposition(const KTAVCompo
     return start(
         writingURL, composition.duration().seconds(),
         [=](KTNSProgress &progress, Error *error) {
-            const auto asset = composition.createCompositionForPlayback(false, ignoringErrors, error);
-            return asset && writeAsset(*asset, writingURL, settings, progress, error);
+            Error unreadable, failure;
+            auto asset = composition.createCompositionForPlayback(false, ignoringErrors, &unreadable);
+            if (!asset)
+                return fail(error, unreadable);
+            bool isWritten = writeAsset(*asset, writingURL, settings, progress, &failure);
+            if (!isWritten && ignoringErrors && !failure.isCancelled()) {
+                const KTAVComposition rest = readablePart(composition, &unreadable);
+                asset = rest.createCompositionForPlayback(false, true);
+                isWritten = rest.duration() < composition.duration() &&
+                            writeAsset(*asset, writingURL, settings, progress, &failure);
+            }
+            // What was left out is told with success, too.
+            fail(error, isWritten ? unreadable : failure);
+            return isWritten;
         },
         completion);
 }
@@ -116,7 +171,7 @@ KTNSProgress::Pointer AudioFileConverter::convertURL(
                 settings.bitRate = file->bitRate();
             const MediaTimeRange all{MediaTime::zero(), MediaTime(file->length(), own.sampleRate)};
             RenderGraph graph({{{{url.path(), all, MediaTime::zero()}}}}, read);
-            return AudioExport{graph, writingToURL.path(), settings, progress}.run(error);
+            return exportSound(graph, writingToURL.path(), settings, progress, error);
         },
         completionHandler);
 }

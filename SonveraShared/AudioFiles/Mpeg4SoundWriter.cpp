@@ -3,23 +3,15 @@
 #include "MPEG4/Document.h"
 #include "MPEG4/Track.h"
 #include "Platform/Audio/AacBitRates.h"
-#include "Platform/Audio/AacDecoder.h"
+#include "Platform/Audio/AacJoint.h"
+#include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <algorithm>
 #include <limits>
 
-// Packet i and the one before it together make the frames from i * 1024 on, each with one half of itself. So
-// where new packets meet old ones, both sides must hold the same sound: the new packets begin and end with
-// some of the old sound, encoded again. Encoders also shape the halves differently; of a few places the one
-// is taken where the two sound most like what was there.
-
 namespace {
 constexpr qint64 packetFrames = AacEncoder::FramesInPacket;
-/// How many places are tried for a joint.
-constexpr qint64 jointPlaces = 4;
-/// Packets that the encoder gets before the first that counts, to know the sound.
-constexpr qint64 warmUp = 4;
 
 /// The sound track, or null where packets of another kind or length make its times uncertain. `priming` is
 /// what readers decode before the sound; a trimmed file has `*unread` packets before even that.
@@ -137,7 +129,7 @@ bool Mpeg4SoundWriter::begin(Error *error) {
         return false;
     qint64 packet = (m_position + m_priming) / packetFrames;
     m_latestJoint = std::max<qint64>(packet - 1, 0);
-    qint64 first = std::max<qint64>(packet - jointPlaces - warmUp, 0);
+    qint64 first = std::max<qint64>(packet - AacJoint::Places - AacJoint::WarmUp, 0);
     m_packets.clear();
     // The encoder's first packet stands before the first frame.
     m_next = first - 1;
@@ -155,38 +147,25 @@ bool Mpeg4SoundWriter::encodeOld(qint64 from, qint64 to, Error *error) {
 
 /// How far the packets `before` and `after` are from the old sound where they meet.
 double Mpeg4SoundWriter::mismatch(const QByteArray &before, const QByteArray &after, qint64 packet) const {
-    constexpr double unusable = std::numeric_limits<double>::max();
-    auto decoder = AacDecoder::create(m_old->decoderConfiguration());
-    if (!decoder)
-        return unusable;
-    decoder->decode(before);
-    AudioBuffer heard = decoder->decode(after), expected(m_format, packetFrames);
+    AudioBuffer expected(m_format, packetFrames);
     m_old->seek(packet * packetFrames - m_priming);
-    if (heard.format() != m_format || heard.frames() != packetFrames ||
-        m_old->read(expected.samples(), packetFrames) < 0)
-        return unusable;
-    double sum = 0;
-    for (qint64 i = 0; i < packetFrames * m_format.channels; ++i)
-        sum += std::pow(double(heard.samples()[i]) - double(expected.samples()[i]), 2);
-    return sum;
+    if (before.isNull() || after.isNull() || m_old->read(expected.samples(), packetFrames) < 0)
+        return std::numeric_limits<double>::max();
+    return AacJoint::mismatch(m_old->decoderConfiguration(), before, after, m_format, expected.samples());
 }
 
 /// Once the first new packets are there, finds the one that follows the old ones best.
 bool Mpeg4SoundWriter::dropLeadIn(Error *error) {
     if (!m_latestJoint || m_next + m_packets.size() <= *m_latestJoint)
         return true;
-    qint64 best = *m_latestJoint;
-    double least = std::numeric_limits<double>::max();
-    for (qint64 packet = best; packet > std::max<qint64>(*m_latestJoint - jointPlaces, 0); --packet) {
-        QByteArray before = m_old->storedPacket(packet - 1, error);
-        if (before.isNull())
-            return false;
-        double difference = mismatch(before, m_packets[packet - m_next].data, packet);
-        if (difference < least) {
-            least = difference;
-            best = packet;
-        }
-    }
+    Error failure;
+    const qint64 latest = *m_latestJoint, earliest = std::max<qint64>(latest - AacJoint::Places + 1, 1);
+    const auto mismatchAt = [&](qint64 packet) {
+        return mismatch(m_old->storedPacket(packet - 1, &failure), m_packets[packet - m_next].data, packet);
+    };
+    const qint64 best = latest ? AacJoint::best(earliest, latest + 1, mismatchAt) : 0;
+    if (failure)
+        return fail(error, failure);
     m_packets.remove(0, best - m_next);
     m_next = best;
     m_latestJoint.reset();
@@ -195,18 +174,12 @@ bool Mpeg4SoundWriter::dropLeadIn(Error *error) {
 
 /// Finds the old packet that follows the new ones best, and drops the new ones from there on.
 bool Mpeg4SoundWriter::cutAtJoint(qint64 earliest, Error *error) {
-    qint64 best = earliest;
-    double least = std::numeric_limits<double>::max();
-    for (qint64 packet = earliest; packet < earliest + jointPlaces; ++packet) {
-        QByteArray after = m_old->storedPacket(packet, error);
-        if (after.isNull())
-            return false;
-        double difference = mismatch(m_packets[packet - 1 - m_next].data, after, packet);
-        if (difference < least) {
-            least = difference;
-            best = packet;
-        }
-    }
+    Error failure;
+    const qint64 best = AacJoint::best(earliest, earliest + AacJoint::Places, [&](qint64 packet) {
+        return mismatch(m_packets[packet - 1 - m_next].data, m_old->storedPacket(packet, &failure), packet);
+    });
+    if (failure)
+        return fail(error, failure);
     m_packets.resize(best - m_next);
     return true;
 }
@@ -216,7 +189,7 @@ bool Mpeg4SoundWriter::end(Error *error) {
         return true;
     qint64 joint = (m_position + m_priming + packetFrames - 1) / packetFrames;
     // The encoder looks ahead, too.
-    qint64 oldEnd = (joint + jointPlaces + 2) * packetFrames - m_priming;
+    qint64 oldEnd = (joint + AacJoint::Places + 2) * packetFrames - m_priming;
     bool isEnd = oldEnd >= m_old->length();
     bool isEncoded =
         m_position >= m_old->length() || encodeOld(m_position, std::min(oldEnd, m_old->length()), error);

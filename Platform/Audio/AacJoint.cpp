@@ -1,0 +1,33 @@
+#include "Platform/Audio/AacJoint.h"
+
+#include "Platform/Audio/AacDecoder.h"
+
+#include <cmath>
+#include <limits>
+
+double AacJoint::mismatch(const QByteArray &configuration, const QByteArray &before, const QByteArray &after,
+    AudioFormat format, const float *expected) {
+    constexpr double Unusable = std::numeric_limits<double>::max();
+    const auto decoder = AacDecoder::create(configuration);
+    if (!decoder)
+        return Unusable;
+    decoder->decode(before);
+    const AudioBuffer heard = decoder->decode(after);
+    if (heard.format() != format || heard.frames() != AacEncoder::FramesInPacket)
+        return Unusable;
+    double sum = 0;
+    for (qint64 i = 0; i < heard.frames() * format.channels; ++i)
+        sum += std::pow(double(heard.samples()[i]) - double(expected[i]), 2);
+    return sum;
+}
+
+qint64 AacJoint::best(qint64 first, qint64 end, const std::function<double(qint64 packet)> &mismatch) {
+    qint64 best = first;
+    double least = std::numeric_limits<double>::max();
+    for (qint64 packet = first; packet < end; ++packet)
+        if (const double difference = mismatch(packet); difference < least) {
+            least = difference;
+            best = packet;
+        }
+    return best;
+}

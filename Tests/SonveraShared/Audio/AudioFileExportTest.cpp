@@ -1,0 +1,311 @@
+// Labels: threads
+#include "Platform/Audio/AudioFileReader.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <cmath>
+
+using Type = AudioFileSettings::Type;
+
+namespace {
+struct Outcome {
+    bool isWritten = false;
+    Error error;
+    int calls = 0;
+    bool isComplete = false;
+};
+
+class AudioFileExportTest : public testing::Test {
+protected:
+    Url url(const QString &name) const { return Url::fromFilePath(folder.filePath(name), false); }
+    static QVariantMap piece(const Url &url, double from = 0, double length = 0, double boost = 0) {
+        return {{"URL", QVariant::fromValue(url)}, {"FromPosition", from}, {"Length", length},
+            {"VolumeBoost", boost}};
+    }
+    /// `start` gets the completion and gives the progress.
+    static Outcome wait(const std::function<KTNSProgress::Pointer(AudioFileConverter::Completion)> &start) {
+        const auto outcome = std::make_shared<Outcome>();
+        const auto progress = start([=](bool isWritten, const Error &error) {
+            *outcome = {isWritten, error, outcome->calls + 1};
+        });
+        progress->waitForFinishWithTimeout(120);
+        EXPECT_EQ(outcome->calls, 1);
+        EXPECT_TRUE(outcome->isWritten || outcome->error);
+        outcome->isComplete = progress->isComplete();
+        return *outcome;
+    }
+    Outcome consolidate(const QVariantList &list, const QString &name, const AudioFileSettings &settings = {},
+        bool ignoringErrors = false) const {
+        const auto composition =
+            AudioFileConverter::compositionFromSourceFileDescription(list, ignoringErrors);
+        EXPECT_TRUE(composition);
+        return wait([&](const auto &completion) {
+            return AudioFileConverter::consolidateComposition(
+                *composition, url(name), settings, ignoringErrors, completion);
+        });
+    }
+    /// What the player would play of the list.
+    static AudioBuffer played(const QVariantList &list) {
+        const auto asset = AudioFileConverter::assetMergingFiles(list);
+        RenderGraph graph(asset->tracks, asset->format());
+        return readAll(graph);
+    }
+    AudioBuffer heard(const QString &name) const {
+        const auto reader = AudioFileReader::open(folder.filePath(name));
+        return reader ? readAll(*reader) : AudioBuffer();
+    }
+    QStringList files() const { return QDir(folder.path()).entryList(QDir::Files | QDir::Hidden); }
+
+    QTemporaryDir folder;
+};
+
+/// Words of a rising voice with pauses between them, and a click before each.
+AudioBuffer speech(AudioFormat format, double seconds) {
+    AudioBuffer sound = tone(format, seconds, 170, 0.002f);
+    for (qint64 frame = 0; frame < sound.frames(); ++frame) {
+        const double time = double(frame) / format.sampleRate, word = std::fmod(time, 0.7) / 0.7;
+        const double loudness = word < 0.01 ? 1.2 : std::max(std::sin(word * 4), 0.01);
+        for (int channel = 0; channel < format.channels; ++channel)
+            sound.samples(frame)[channel] = float(loudness * (double(sound.samples(frame)[channel]) +
+                                                                 0.2 * std::sin(time * (3000 + 20 * time))));
+    }
+    return sound;
+}
+
+/// The largest mean error of any 256 frames.
+double worst(const AudioBuffer &heard, const AudioBuffer &expected) {
+    EXPECT_EQ(heard.frames(), expected.frames());
+    double worst = 0;
+    for (qint64 frame = 0; frame + 256 <= std::min(heard.frames(), expected.frames()); frame += 128) {
+        double sum = 0;
+        for (qint64 i = frame; i < frame + 256; ++i)
+            sum += std::pow(double(*heard.samples(i)) - double(*expected.samples(i)), 2);
+        worst = std::max(worst, std::sqrt(sum / 256));
+    }
+    return worst;
+}
+} // namespace
+
+TEST_F(AudioFileExportTest, EncodesInStretchesAsWellAsInOneGo) {
+    const AudioFormat formats[] = {{44100, 1}, {16000, 2}};
+    for (const AudioFormat format : formats) {
+        const AudioBuffer sound = speech(format, 70.3);
+        saveSound(folder.filePath("a.wav"), sound);
+        AudioFileSettings settings{.format = format};
+        const auto writer = AudioFileWriter::create(
+            folder.filePath("one.m4a"), settings, AudioFileWriter::Placement::WhenFinished);
+        ASSERT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
+
+        EXPECT_TRUE(consolidate({piece(url("a.wav"))}, "b.m4a").isComplete);
+        EXPECT_LE(worst(heard("b.m4a"), sound), 1.05 * worst(heard("one.m4a"), sound));
+        EXPECT_NEAR(double(QFile(folder.filePath("b.m4a")).size()),
+            double(QFile(folder.filePath("one.m4a")).size()),
+            0.02 * double(QFile(folder.filePath("one.m4a")).size()));
+        decodedSoundOf(folder.filePath("b.m4a"));
+    }
+}
+
+TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
+    const AudioFormat format{44100, 1};
+    const AudioBuffer sound = speech(format, 60);
+    saveSound(folder.filePath("a.m4a"), sound);
+    saveSound(folder.filePath("b.wav"), speech(format, 4));
+    const Url a = url("a.m4a"), b = url("b.wav");
+    QSet<QByteArray> stored;
+    const auto source = AudioFileReader::open(a.path());
+    for (qint64 packet = 0; packet < source->packetCount(); ++packet)
+        stored.insert(source->storedPacket(packet));
+    const double codingNoise = worst(heard("a.m4a"), sound);
+
+    const struct {
+        const char *name;
+        QVariantList list;
+        /// Seconds in the result where something else begins.
+        std::vector<double> cuts;
+        /// Packets that are encoded, at most.
+        int encoded;
+    } cases[] = {
+        {"whole", {piece(a)}, {}, 0},
+        {"appended", {piece(a), piece(b)}, {60}, 190},
+        {"put before", {piece(b), piece(a)}, {4}, 190},
+        {"removed", {piece(a, 0, 20.1234), piece(a, 30.777, 29.223)}, {20.1234}, 16},
+        {"inserted", {piece(a, 0, 20.1234), piece(b), piece(a, 20.1234, 39.8766)}, {20.1234, 24.1234}, 210},
+        {"trimmed", {piece(a, 5.4321, 50)}, {}, 0},
+        {"only split", {piece(a, 0, 20.1234), piece(a, 20.1234, 39.8766)}, {}, 0},
+    };
+    for (const auto &[name, list, cuts, encoded] : cases) {
+        SCOPED_TRACE(name);
+        EXPECT_TRUE(consolidate(list, "c.m4a").isComplete);
+        const auto reader = AudioFileReader::open(folder.filePath("c.m4a"));
+        int found = 0;
+        for (qint64 packet = 0; packet < reader->packetCount(); ++packet)
+            found += stored.contains(reader->storedPacket(packet));
+        EXPECT_LE(reader->packetCount() - found, encoded);
+
+        // Between the cuts it's the same sound, up to 12 ms earlier or later.
+        const AudioBuffer result = readAll(*reader), expected = played(list);
+        ASSERT_EQ(result.frames(), expected.frames());
+        std::vector<qint64> edges = {0, result.frames()};
+        for (double cut : cuts)
+            edges.insert(edges.end() - 1, std::llround(cut * 44100));
+        for (size_t index = 0; index + 1 < edges.size(); ++index) {
+            const qint64 first = edges[index], end = edges[index + 1];
+            const auto mismatch = [&](qint64 shift, qint64 from, qint64 to) {
+                double worst = 0;
+                for (qint64 frame = std::max(from, first - shift); frame + 256 <= std::min(to, end - shift);
+                     frame += 128) {
+                    double sum = 0;
+                    for (qint64 i = frame; i < frame + 256; ++i)
+                        sum += std::pow(double(*result.samples(i)) - double(*expected.samples(i + shift)), 2);
+                    worst = std::max(worst, std::sqrt(sum / 256));
+                }
+                return worst;
+            };
+            qint64 shift = 0;
+            for (qint64 other = -530; other <= 530; ++other)
+                if (mismatch(other, first + 60000, first + 61000) <
+                    mismatch(shift, first + 60000, first + 61000))
+                    shift = other;
+            EXPECT_LT(mismatch(shift, first, end), codingNoise + 0.02) << index << ' ' << shift;
+            if (index == 0)
+                EXPECT_EQ(shift, 0);
+        }
+        decodedSoundOf(folder.filePath("c.m4a"));
+    }
+}
+
+TEST_F(AudioFileExportTest, WritesWhatIsAskedFor) {
+    const AudioBuffer sound = speech({48000, 2}, 5);
+    saveSound(folder.filePath("a.wav"), sound);
+    ffmpeg({"-i", folder.filePath("a.wav"), "-c:a", "pcm_s24le", folder.filePath("b.wav")});
+    const QVariantList list = {piece(url("b.wav"), 0, 2), piece(url("b.wav"), 2, 3)};
+    const struct {
+        const char *name;
+        AudioFileSettings settings;
+        QByteArray format;
+        double worst;
+    } cases[] = {
+        {"c.wav", {.type = Type::Wav}, "pcm_s24le,48000,2", 1e-6},
+        {"d.wav", {.type = Type::Wav, .bitDepth = 16}, "pcm_s16le,48000,2", 1e-4},
+        {"e.wav", {.type = Type::Wav, .format = {16000, 1}}, "pcm_s24le,16000,1", 1},
+        {"c.mp3", {.type = Type::Mp3}, "mp3,48000,2", 0.1},
+        {"c.m4a", {}, "aac,48000,2", 0.1},
+        {"d.m4a", {.format = {22050, 0}}, "aac,22050,2", 1},
+    };
+    for (const auto &[name, settings, format, most] : cases) {
+        SCOPED_TRACE(name);
+        EXPECT_TRUE(consolidate(list, name, settings).isComplete);
+        EXPECT_EQ(
+            outputOf("ffprobe", {"-v", "error", "-show_entries", "stream=codec_name,sample_rate,channels",
+                                    "-of", "csv=p=0", folder.filePath(name)})
+                .trimmed(),
+            format);
+        const AudioBuffer result = heard(name);
+        EXPECT_EQ(result.frames(), 5 * result.format().sampleRate);
+        if (result.format() == sound.format())
+            EXPECT_LT(worst(result, sound), most);
+        decodedSoundOf(folder.filePath(name));
+    }
+}
+
+TEST_F(AudioFileExportTest, LeavesNothingOfAFailure) {
+    saveSound(folder.filePath("a.wav"), speech({16000, 1}, 60));
+    saveSound(folder.filePath("a.m4a"), speech({16000, 1}, 60));
+    // Its list of packets is whole, its sound isn't.
+    ffmpeg(
+        {"-i", folder.filePath("a.m4a"), "-c", "copy", "-movflags", "faststart", folder.filePath("cut.m4a")});
+    ASSERT_TRUE(QFile::resize(folder.filePath("cut.m4a"), QFile(folder.filePath("cut.m4a")).size() * 2 / 3));
+    for (const char *name : {"old.wav", "old.mp3", "old.m4a"}) {
+        SCOPED_TRACE(name);
+        QFile old(folder.filePath(name));
+        ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
+        old.close();
+        const AudioFileSettings settings{.type = QString(name).endsWith("wav")   ? Type::Wav
+                                                 : QString(name).endsWith("mp3") ? Type::Mp3
+                                                                                 : Type::M4a};
+        const QStringList before = files();
+        const auto expectNothing = [&](const Outcome &outcome) {
+            EXPECT_FALSE(outcome.isWritten || outcome.isComplete);
+            EXPECT_EQ(files(), before);
+            EXPECT_EQ(old.size(), 3);
+            return outcome.error;
+        };
+        for (const char *source : {"a.wav", "a.m4a"})
+            for (int failing : {1, 3, 9}) {
+                FailingFileWrites full(failing);
+                const Error error = expectNothing(consolidate({piece(url(source))}, name, settings));
+                EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) << error.code();
+            }
+        expectNothing(consolidate({piece(url("a.wav")), piece(url("cut.m4a"))}, name, settings));
+
+        // What can be read, and a word about the rest.
+        const Outcome rest = consolidate(
+            {piece(url("a.wav")), piece(url("cut.m4a")), piece(url("a.wav"))}, name, settings, true);
+        EXPECT_TRUE(rest.isComplete && rest.error);
+        EXPECT_NEAR(double(heard(name).frames()) / 16000, 160, 1);
+
+        const auto asset = AudioFileConverter::assetMergingFiles({piece(url("a.m4a"))});
+        const Error cancelled = wait([&](const auto &completion) {
+            const auto progress =
+                AudioFileConverter::convertAsset(*asset, url("new.m4a"), settings, completion);
+            progress->cancel();
+            return progress;
+        }).error;
+        EXPECT_TRUE(cancelled.isCancelled());
+        EXPECT_EQ(files(), before);
+    }
+    const Outcome refused = wait([&](const auto &completion) {
+        return AudioFileConverter::convertURL(
+            url("a.wav"), Url::fromFilePath("/nowhere/a.wav", false), 2, completion);
+    });
+    EXPECT_FALSE(refused.isWritten);
+}
+
+TEST_F(AudioFileExportTest, PlaysAFileFasterInItsOwnFormat) {
+    const struct {
+        int sampleRate;
+        double rate;
+        const char *name;
+        int writtenRate;
+    } cases[] = {{22050, 2, "a.wav", 44100}, {44100, 2, "a.wav", 44100}, {44100, 1.5, "a.m4a", 44100},
+        {16000, 0.5, "a.mp3", 8000}, {16000, 0, "a.wav", 16000}};
+    for (const auto &one : cases) {
+        SCOPED_TRACE(testing::Message() << one.sampleRate << ' ' << one.rate << ' ' << one.name);
+        const AudioBuffer sound = tone({one.sampleRate, 1}, 6, 400);
+        saveSound(folder.filePath(one.name), sound);
+        const QString to = QString("b") + one.name;
+        EXPECT_TRUE(wait([&](const auto &completion) {
+            return AudioFileConverter::convertURL(url(one.name), url(to), one.rate, completion);
+        }).isComplete);
+        const AudioBuffer result = heard(to);
+        const double played = one.rate > 0 ? one.rate : 1;
+        EXPECT_EQ(result.format(), (AudioFormat{one.writtenRate, 1}));
+        EXPECT_NEAR(double(result.frames()) / one.writtenRate, 6 / played, 0.0001);
+        EXPECT_NEAR(strength(result, 400 * played, one.writtenRate / 2, 2 * one.writtenRate), 0.5, 0.02);
+    }
+}
+
+TEST_F(AudioFileExportTest, WritesWhatIsPlayed) {
+    const Url a = url("a.wav"), b = url("b.wav");
+    saveSound(a.path(), tone({44100, 1}, 3, 400));
+    saveSound(b.path(), tone({16000, 2}, 3, 700));
+    const auto asset = AudioFileConverter::assetMergingFiles({piece(a), piece(b, 1, 2, 0.1), piece(a, 0, 1)});
+    ASSERT_TRUE(asset);
+    for (bool keepsPitch : {true, false}) {
+        const AudioAsset faster = AudioFileConverter::assetChangingAsset(*asset, 1.5, keepsPitch);
+        EXPECT_TRUE(wait([&](const auto &completion) {
+            return AudioFileConverter::convertAsset(faster, url("c.wav"), {.type = Type::Wav}, completion);
+        }).isComplete);
+        const AudioBuffer result = heard("c.wav");
+        RenderGraph graph(faster.tracks, faster.format());
+        EXPECT_LT(difference(result, readAll(graph)), 1e-6);
+        EXPECT_EQ(result.frames(), 4 * 44100);
+        EXPECT_GT(strength(result, keepsPitch ? 700 : 1050, 100000, 30000), 0.4);
+    }
+}
