@@ -604,6 +604,18 @@ QString FileManager::createTemporaryFolder(const QString &target, Error *error) 
     return textOf(path);
 }
 
+bool setAside(const QString &path, Error *error) {
+    const QString name = path + QStringLiteral(".damaged");
+    Error problem;
+    bool isMoved = FileManager::defaultManager().moveItem(path, name, &problem);
+    for (int number = 2; !isMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
+         ++number) {
+        problem = {};
+        isMoved = FileManager::defaultManager().moveItem(path, name + QString::number(number), &problem);
+    }
+    return isMoved || fail(error, problem);
+}
+
 QString fittingFileName(const QString &name) {
     // What follows the dot of "Dr. " is none.
     constexpr qsizetype longestExtension = 32;

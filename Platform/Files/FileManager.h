@@ -98,6 +98,10 @@ private:
     FileManager() = default;
 };
 
+/// Gives a damaged file a free name beside its own, which ends in ".damaged", so that a new one can take its
+/// place and nothing is lost.
+bool setAside(const QString &path, Error *error = nullptr);
+
 /// The name `base` `suffix` "." `extension`, its base cut at a character so that it fits a name's 255 bytes.
 /// A "/" in the base becomes "_".
 QString fittingFileName(const QString &base, const QString &suffix, const QString &extension);

@@ -58,18 +58,6 @@ bool writeSecret(const QString &key, const QVariant &value) {
     return result == Secrets::Result::Done;
 }
 
-/// Moves a damaged file to a free name.
-bool setAside(const QString &path) {
-    const QString name = path + QStringLiteral(".damaged");
-    Error error;
-    bool isMoved = FileManager::defaultManager().moveItem(path, name, &error);
-    for (int number = 2; !isMoved && error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists); ++number) {
-        error = {};
-        isMoved = FileManager::defaultManager().moveItem(path, name + QString::number(number), &error);
-    }
-    return isMoved;
-}
-
 } // namespace
 
 struct Defaults::Private : std::enable_shared_from_this<Private> {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Kernel/Error.h"
+
 #include <QImage>
 #include <QString>
 
@@ -15,6 +17,6 @@ struct BookmarkEnvironment {
     std::function<QString()> defaultText;
     /// The picture with a white label near its upper right corner.
     std::function<QImage(const QImage &picture, const QString &label)> pictureWithLabel;
-    /// Leaves every memo of the list without bookmarks.
-    std::function<void()> removeBookmarksOfAllMemos;
+    /// Leaves every memo of the list without bookmarks. False when one of them keeps its own, or may do so.
+    std::function<bool(Error *error)> removeBookmarksOfAllMemos;
 };

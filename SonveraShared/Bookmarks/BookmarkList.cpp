@@ -198,9 +198,8 @@ QString BookmarkList::description() const {
 
 bool deleteAllBookmarksForAllRecordings(Error *error) {
     const auto &removeBookmarks = BookmarkEnvironment::shared().removeBookmarksOfAllMemos;
-    if (!removeBookmarks)
+    if (!removeBookmarks || !removeBookmarks(error))
         return false;
-    removeBookmarks();
     Error problem;
     return FileManager::defaultManager().removeItem(Bookmark::absoluteImagesFilePath(), &problem) ||
            problem.isNoSuchFile() || fail(error, problem);

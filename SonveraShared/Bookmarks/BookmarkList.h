@@ -20,7 +20,7 @@ public:
     // Copies; this list stays as it is.
     Pointer bookmarkListByAddingBookmark(const Bookmark::Pointer &bookmark) const;
     Pointer bookmarkListByAddingBookmarksFromList(const BookmarkList &list) const;
-    /// Without the first one at the bookmark's time.
+    /// Without the bookmark; if it isn't here, without the first one at its time.
     Pointer bookmarkListByRemovingBookmark(const Bookmark::Pointer &bookmark) const;
 
     /// Adds one with the default text; a negative position counts as 0.
@@ -77,6 +77,6 @@ private:
     static OrderingBlock comparatorWithTime(const MediaTime &time);
 };
 
-/// Removes the bookmarks of every memo, then all their pictures. While there is no memo list it fails and
-/// keeps them.
+/// Removes the bookmarks of every memo, then all their pictures. While there is no memo list, or when a memo
+/// keeps its bookmarks, it fails and keeps the pictures.
 bool deleteAllBookmarksForAllRecordings(Error *error = nullptr);

@@ -178,16 +178,17 @@ std::shared_ptr<KTNSSortedArray> KTNSSortedArray::objectsAtIndexes(const IndexSe
 
 qint64 KTNSSortedArray::indexOfObject(const QVariant &object) const {
     const qint64 before = indexOfObjectBeforeObject(object);
-    qint64 equal = before == NotFound ? 0 : before + 1;
-    while (equal < count() && m_comparator(m_elements[equal], object) != 0)
-        ++equal;
-    for (qint64 index = equal; index < count() && m_comparator(m_elements[index], object) == 0; ++index)
+    const qint64 first = before == NotFound ? 0 : before + 1;
+    for (qint64 index = first; index < count() && m_comparator(m_elements[index], object) == 0; ++index)
         if (valuesEqual(m_elements[index], object))
             return index;
-    if (equal < count())
-        return equal;
+    // An element that changed since it was added still stands at its old place, while others may have the new
+    // one.
     for (qint64 index = 0; index < count(); ++index)
         if (valuesEqual(m_elements[index], object))
+            return index;
+    for (qint64 index = first; index < count(); ++index)
+        if (m_comparator(m_elements[index], object) == 0)
             return index;
     return NotFound;
 }

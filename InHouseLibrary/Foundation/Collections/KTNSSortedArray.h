@@ -83,7 +83,8 @@ public:
     std::shared_ptr<KTNSSortedArray> objectsAfterObject(const QVariant &object) const;
     std::shared_ptr<KTNSSortedArray> objectsAtIndexes(const IndexSet &indexes) const;
     std::shared_ptr<KTNSSortedArray> copy() const;
-    /// Of those that stand at the object's place, itself; else the first.
+    /// The object itself, even if it changed and now stands out of order; without it, the first of its
+    /// equals.
     qint64 indexOfObject(const QVariant &object) const;
     bool containsObject(const QVariant &object) const { return indexOfObject(object) != NotFound; }
 

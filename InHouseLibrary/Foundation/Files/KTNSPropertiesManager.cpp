@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/ClassRegistry.h"
@@ -10,6 +11,8 @@
 
 #include <QDir>
 #include <QFile>
+
+#include <bit>
 
 #include <sqlite3.h>
 
@@ -41,7 +44,7 @@ using Statement = std::unique_ptr<sqlite3_stmt, Release>;
 Database openDatabase(const QString &path) {
     sqlite3 *database = nullptr;
     sqlite3_open(QFile::encodeName(path).constData(), &database);
-    sqlite3_busy_timeout(database, 5000);
+    sqlite3_busy_timeout(database, int(KTNSPropertiesManager::patience.load().count()));
     return Database(database);
 }
 
@@ -51,8 +54,30 @@ Statement prepare(sqlite3 *database, const char *text) {
     return Statement(statement);
 }
 
+bool execute(sqlite3 *database, const char *text) {
+    return sqlite3_exec(database, text, nullptr, nullptr, nullptr) == SQLITE_OK;
+}
+
 bool isCorruption(int code) {
     return code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+}
+
+Error errorFor(int code, const QString &path) {
+    switch (code & 0xff) {
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+        return Error::cocoa(CocoaError::FileLocking, path);
+    case SQLITE_FULL:
+        return Error::cocoa(CocoaError::FileWriteOutOfSpace, path);
+    case SQLITE_PERM:
+    case SQLITE_READONLY:
+        return Error::cocoa(CocoaError::FileWriteNoPermission, path);
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+        return Error::cocoa(CocoaError::FileReadCorruptFile, path);
+    default:
+        return Error::cocoa(CocoaError::FileReadUnknown, path);
+    }
 }
 
 std::mutex registryMutex;
@@ -87,47 +112,67 @@ void KTNSPropertiesManager::freePropertiesManagers() {
 void KTNSPropertiesManager::openUsingFile(const QString &path, bool recreateOnError) {
     const std::lock_guard lock(monitor());
     m_recreatable = recreateOnError;
-    QString problem;
-    for (int attempt = 0; attempt < 3; ++attempt) {
-        problem = KT_openUsingFile(path);
-        if (problem.isNull())
-            return;
-    }
-    if (!recreateOnError) {
-        systemLog("KTNSPropertiesManager openUsingFile: %@", problem);
+    if (m_database)
         return;
-    }
-    systemLog("Recreating properites because: %@", problem);
-    QFile::remove(m_filePath);
-    openUsingFile(path);
-    m_recreatable = true;
+    m_filePath = pathInLibraryIfRelativePath(path);
+    m_isClosed = false;
+    isReady(nullptr);
 }
 
-QString KTNSPropertiesManager::KT_openUsingFile(const QString &path) {
-    const std::lock_guard lock(monitor());
+bool KTNSPropertiesManager::isReady(Error *error) {
+    // SQLite would go on with a file that others have moved away.
+    int isMoved = 0;
+    if (m_database &&
+        sqlite3_file_control(m_database, "main", SQLITE_FCNTL_HAS_MOVED, &isMoved) == SQLITE_OK && isMoved)
+        closeDatabase();
     if (m_database)
-        return {};
+        return true;
+    if (m_isClosed)
+        return fail(error, Error::cocoa(CocoaError::FileReadUnknown, m_filePath));
+    QString problem;
+    int code = KT_openUsingFile(&problem);
+    if (isCorruption(code)) {
+        fixCorruptedDB();
+        code = KT_openUsingFile(&problem);
+    }
+    if (code == SQLITE_OK)
+        return true;
+    systemLog("KTNSPropertiesManager openUsingFile: %@", problem);
+    return fail(error, errorFor(code, m_filePath));
+}
+
+int KTNSPropertiesManager::KT_openUsingFile(QString *problem) {
     createPathInLibraryIfNeeded();
-    m_filePath = pathInLibraryIfRelativePath(path);
     const bool exists = QFile::exists(m_filePath);
     Database database = openDatabase(m_filePath);
     const auto message = [&] { return QString::fromUtf8(sqlite3_errmsg(database.get())); };
-    if (sqlite3_errcode(database.get()) != SQLITE_OK)
-        return format("Failed to open %@database with message '%s'.",
+    int code = sqlite3_errcode(database.get());
+    if (code != SQLITE_OK) {
+        *problem = format("Failed to open %@database with message '%s'.",
             exists ? QStringLiteral("existing ") : QString(), message());
-    if (!exists || !prepare(database.get(), probe)) {
-        const Statement creation = prepare(database.get(), createTable);
-        if (!creation)
-            return format("Failed to create database with message '%s'.", message());
-        if (sqlite3_step(creation.get()) != SQLITE_DONE)
-            return format("Error: failed to create database with message '%s'.", message());
+        return code;
+    }
+    if (!prepare(database.get(), probe)) {
+        code = sqlite3_errcode(database.get());
+        // A general error says that there is no such table.
+        if (code == SQLITE_ERROR)
+            code = sqlite3_exec(database.get(), createTable, nullptr, nullptr, nullptr);
+        if (code != SQLITE_OK) {
+            *problem = format("Error: failed to create database with message '%s'.", message());
+            return code;
+        }
     }
     m_database = database.release();
-    return {};
+    return SQLITE_OK;
 }
 
 void KTNSPropertiesManager::close() {
     const std::lock_guard lock(monitor());
+    closeDatabase();
+    m_isClosed = true;
+}
+
+void KTNSPropertiesManager::closeDatabase() {
     for (const auto &[text, statement] : m_statements)
         sqlite3_finalize(statement);
     m_statements.clear();
@@ -171,9 +216,9 @@ int KTNSPropertiesManager::run(const char *text, const QVariantList &values, QLi
 }
 
 bool KTNSPropertiesManager::perform(
-    const char *operation, const char *failure, const std::function<int()> &work) {
+    const char *operation, const char *failure, Error *error, const std::function<int()> &work) {
     const std::lock_guard lock(monitor());
-    for (bool isRepaired = false; m_database; isRepaired = true) {
+    for (bool isRepaired = false; isReady(error); isRepaired = true) {
         const int code = work();
         if (code == SQLITE_DONE)
             return true;
@@ -183,37 +228,38 @@ bool KTNSPropertiesManager::perform(
         }
         systemLog("KTNSPropertiesManager %s %@: %@", operation, m_filePath,
             format(failure, QString::fromUtf8(sqlite3_errmsg(m_database))));
-        return false;
+        return fail(error, errorFor(code, m_filePath));
     }
     return false;
 }
 
 QList<KTNSPropertiesManager::Row> KTNSPropertiesManager::read(
-    const char *operation, const char *statement, const QVariantList &values) {
+    const char *operation, const char *statement, const QVariantList &values, Error *error) {
     QList<Row> rows;
     const bool isSound =
-        perform(operation, "Error: failed to read from the database with message '%s'.", [&] {
+        perform(operation, "Error: failed to read from the database with message '%s'.", error, [&] {
             rows.clear();
             return run(statement, values, &rows);
         });
     return isSound ? rows : QList<Row>();
 }
 
-bool KTNSPropertiesManager::remove(const char *operation, const char *statement, const QVariantList &values) {
-    return perform(operation, "Error: failed to delete from database with message '%s'.",
+bool KTNSPropertiesManager::remove(
+    const char *operation, const char *statement, const QVariantList &values, Error *error) {
+    return perform(operation, "Error: failed to delete from database with message '%s'.", error,
         [&] { return run(statement, values); });
 }
 
 bool KTNSPropertiesManager::setProperty(
-    const QVariant &value, const QString &withName, const QString &forFile) {
-    const QByteArray data = dataArchivingProperty(value);
+    const QVariant &value, const QString &withName, const QString &forFile, Error *error) {
+    const QByteArray data = dataArchivingProperty(value, error);
     if (data.isEmpty()) {
         systemLog("KTNSPropertiesManager setProperty:withName:forFile: the value of %@ can't be archived",
             withName);
         return false;
     }
-    return perform(
-        "setProperty:withName:forFile:", "Error: failed to insert into the database with message '%s'.", [&] {
+    return perform("setProperty:withName:forFile:",
+        "Error: failed to insert into the database with message '%s'.", error, [&] {
             QList<Row> rows;
             const int code = run(searchForUpdate, {withName, forFile}, &rows);
             if (code != SQLITE_DONE)
@@ -223,80 +269,94 @@ bool KTNSPropertiesManager::setProperty(
         });
 }
 
-QVariant KTNSPropertiesManager::propertyWithName(const QString &name, const QString &forFile) {
-    const QList<Row> rows = read("propertyWithName:forFile:", search, {name, forFile});
-    return rows.isEmpty() ? QVariant() : propertyUnarchivingData(rows.first().data);
+QVariant KTNSPropertiesManager::propertyWithName(const QString &name, const QString &forFile, Error *error) {
+    const QList<Row> rows = read("propertyWithName:forFile:", search, {name, forFile}, error);
+    return rows.isEmpty() ? QVariant() : propertyUnarchivingData(rows.first().data, error);
 }
 
-QVariantMap KTNSPropertiesManager::valuesByText(const QList<Row> &rows) {
+QVariantMap KTNSPropertiesManager::valuesByText(const QList<Row> &rows, Error *error) {
     QVariantMap values;
     for (const Row &row : rows) {
-        const QVariant property = propertyUnarchivingData(row.data);
+        const QVariant property = propertyUnarchivingData(row.data, error);
         if (property.isValid())
             values.insert(row.text, property);
     }
     return values;
 }
 
-QVariantMap KTNSPropertiesManager::propertiesForFile(const QString &fileName) {
-    return valuesByText(read("propertiesForFile:", getAllOfFile, {fileName}));
+QVariantMap KTNSPropertiesManager::propertiesForFile(const QString &fileName, Error *error) {
+    return valuesByText(read("propertiesForFile:", getAllOfFile, {fileName}, error), error);
 }
 
-QVariantMap KTNSPropertiesManager::propertiesWithName(const QString &name) {
-    return valuesByText(read("propertiesWithName:", getAllOfName, {name}));
+QVariantMap KTNSPropertiesManager::propertiesWithName(const QString &name, Error *error) {
+    return valuesByText(read("propertiesWithName:", getAllOfName, {name}, error), error);
 }
 
-bool KTNSPropertiesManager::deletePropertyWithName(const QString &name, const QString &forFile) {
-    return remove("deletePropertyWithName:forFile:", deleteOne, {name, forFile});
+bool KTNSPropertiesManager::deletePropertyWithName(
+    const QString &name, const QString &forFile, Error *error) {
+    return remove("deletePropertyWithName:forFile:", deleteOne, {name, forFile}, error);
 }
 
-bool KTNSPropertiesManager::deletePropertiesForFile(const QString &fileName) {
-    return remove("deletePropertiesForFile:", deleteAllOfFile, {fileName});
+bool KTNSPropertiesManager::deletePropertiesForFile(const QString &fileName, Error *error) {
+    return remove("deletePropertiesForFile:", deleteAllOfFile, {fileName}, error);
 }
 
-bool KTNSPropertiesManager::deletePropertiesWithName(const QString &name) {
-    return remove("deletePropertiesWithName:", deleteAllOfName, {name});
+bool KTNSPropertiesManager::deletePropertiesWithName(const QString &name, Error *error) {
+    return remove("deletePropertiesWithName:", deleteAllOfName, {name}, error);
 }
 
-bool KTNSPropertiesManager::deleteAllProperties() {
-    return remove("deleteAllProperties", deleteAll, {});
+bool KTNSPropertiesManager::deleteAllProperties(Error *error) {
+    return remove("deleteAllProperties", deleteAll, {}, error);
 }
 
-QVariant KTNSPropertiesManager::propertyUnarchivingData(const QByteArray &data) {
-    return KeyedArchive::unarchive(data, ClassRegistry::shared().classNames(Archivable::purpose), rootKey);
+QVariant KTNSPropertiesManager::propertyUnarchivingData(const QByteArray &data, Error *error) {
+    return KeyedArchive::unarchive(
+        data, ClassRegistry::shared().classNames(Archivable::purpose), rootKey, error);
 }
 
-QByteArray KTNSPropertiesManager::dataArchivingProperty(const QVariant &value) {
-    return KeyedArchive::archive(value, rootKey);
+QByteArray KTNSPropertiesManager::dataArchivingProperty(const QVariant &value, Error *error) {
+    return KeyedArchive::archive(value, rootKey, error);
 }
 
 namespace {
 
-/// Copies what can be read of a damaged table. Answers the number of rows.
+/// Copies what can be read of a damaged table.
 class Rescue {
 public:
     Rescue(sqlite3 *damaged, sqlite3 *backup)
         : m_damaged(damaged)
         , m_insert(prepare(backup, insertRow)) {}
 
-    int run() {
+    void run() {
+        if (!prepare(m_damaged, probe)) {
+            note(sqlite3_errcode(m_damaged));
+            return;
+        }
+        m_hasTable = true;
+        // Else every row that is looked up takes a lock of its own.
+        execute(m_damaged, "BEGIN");
         // A scan ends at the first damaged page, so there is one from either end, and what lies between is
         // looked up row by row.
         const sqlite3_int64 first = scan("SELECT pk,name,fileName,data FROM properties ORDER BY pk", 0);
         if (m_isComplete)
-            return m_saved;
+            return;
         const sqlite3_int64 last =
             scan("SELECT pk,name,fileName,data FROM properties WHERE pk>? ORDER BY pk DESC", first);
         constexpr sqlite3_int64 largestGap = 1'000'000;
         const sqlite3_int64 end = last > first && last - first < largestGap ? last : first + largestGap;
-        for (sqlite3_int64 pk = first + 1; pk < end; ++pk)
+        for (sqlite3_int64 pk = first + 1; pk < end && !m_isInterrupted; ++pk)
             scan("SELECT pk,name,fileName,data FROM properties WHERE pk=?", pk);
-        return m_saved;
     }
-    /// Whether a row could be read but not written, as on a full disk.
-    bool hasLostRows() const { return m_hasLostRows; }
+    bool hasTable() const { return m_hasTable; }
+    int saved() const { return m_saved; }
+    /// Whether something else than damage kept rows from being copied, such as a lock or a full disk.
+    bool isInterrupted() const { return m_isInterrupted; }
 
 private:
+    void note(int code) {
+        m_isInterrupted |= code != SQLITE_DONE && code != SQLITE_ERROR && !isCorruption(code);
+    }
+
     /// Answers the last row that it got.
     sqlite3_int64 scan(const char *text, sqlite3_int64 value) {
         sqlite3_int64 last = value;
@@ -311,10 +371,11 @@ private:
                 sqlite3_bind_value(m_insert.get(), column, sqlite3_column_value(rows.get(), column));
             const bool isSaved = sqlite3_step(m_insert.get()) == SQLITE_DONE;
             m_saved += isSaved;
-            m_hasLostRows |= !isSaved;
+            m_isInterrupted |= !isSaved;
             sqlite3_reset(m_insert.get());
         }
         m_isComplete = code == SQLITE_DONE;
+        note(code);
         sqlite3_reset(rows.get());
         return last;
     }
@@ -322,39 +383,77 @@ private:
     sqlite3 *m_damaged;
     Statement m_insert;
     std::map<const char *, Statement> m_scans;
+    bool m_hasTable = false;
     bool m_isComplete = false;
-    bool m_hasLostRows = false;
+    bool m_isInterrupted = false;
     int m_saved = 0;
 };
+
+/// Copies a database whose first page, which says where its tables are, can't be read, and gives the copy a
+/// new one. The table of properties always begins on the second.
+bool copyWithNewFirstPage(const QString &from, const QString &to) {
+    DiskFile source, copy;
+    if (!source.open(from, DiskFile::Mode::Reading))
+        return false;
+    const QByteArray head = source.readAt(0, 18);
+    const int stated = head.size() == 18 ? uchar(head[16]) << 8 | uchar(head[17]) : 0;
+    const int pageSize = stated == 1                                              ? 65536
+                         : stated >= 512 && std::has_single_bit(unsigned(stated)) ? stated
+                                                                                  : 4096;
+    const Database database = openDatabase(to);
+    if (!execute(database.get(), ("PRAGMA page_size=" + QByteArray::number(pageSize)).constData()) ||
+        !execute(database.get(), createTable) || !copy.open(to, DiskFile::Mode::Writing))
+        return false;
+    // With 0 as the number of pages, the size of the file counts.
+    constexpr quint64 numberOfPages = 28;
+    const quint64 size = source.size();
+    return copy.writeAt(numberOfPages, QByteArray(4, '\0')) &&
+           (size <= quint64(pageSize) || copy.copyFrom(source, pageSize, size - pageSize, pageSize));
+}
 
 } // namespace
 
 void KTNSPropertiesManager::fixCorruptedDB() {
     const std::lock_guard lock(monitor());
-    close();
+    closeDatabase();
     const QString backupPath = m_filePath + QStringLiteral("~backup");
-    QFile::remove(backupPath);
+    const QString copyPath = m_filePath + QStringLiteral("~copy");
+    const auto removeTemporaryFiles = [&] {
+        for (const QString &path : {backupPath, copyPath})
+            for (const QString &end : {QString(), QStringLiteral("-journal")})
+                QFile::remove(path + end);
+    };
+    removeTemporaryFiles();
     int saved = 0;
     bool isWritten = false;
     {
         const Database damaged = openDatabase(m_filePath);
         const Database backup = openDatabase(backupPath);
-        const auto execute = [&](const char *text) {
-            return sqlite3_exec(backup.get(), text, nullptr, nullptr, nullptr) == SQLITE_OK;
-        };
-        if (execute("BEGIN") && execute(createTable)) {
+        if (execute(backup.get(), "BEGIN") && execute(backup.get(), createTable)) {
             Rescue rescue(damaged.get(), backup.get());
-            saved = rescue.run();
-            isWritten = !rescue.hasLostRows() && execute("COMMIT");
+            rescue.run();
+            saved = rescue.saved();
+            isWritten = !rescue.isInterrupted();
+            if (isWritten && !rescue.hasTable()) {
+                isWritten = copyWithNewFirstPage(m_filePath, copyPath);
+                const Database copy = openDatabase(copyPath);
+                Rescue second(copy.get(), backup.get());
+                second.run();
+                saved = second.saved();
+                isWritten = isWritten && !second.isInterrupted();
+            }
+            isWritten = isWritten && execute(backup.get(), "COMMIT");
         }
     }
-    // The old journal would be played into the new file.
-    if (isWritten && saved > 0) {
+    if (isWritten) {
+        // The old journal would be played into the new file.
         QFile::remove(m_filePath + QStringLiteral("-journal"));
-        FileManager::defaultManager().replaceItem(m_filePath, backupPath);
-    } else if (isWritten && m_recreatable) {
-        QFile::remove(m_filePath);
+        if (saved > 0)
+            FileManager::defaultManager().replaceItem(m_filePath, backupPath);
+        else if (m_recreatable)
+            QFile::remove(m_filePath);
+        else
+            setAside(m_filePath);
     }
-    QFile::remove(backupPath);
-    openUsingFile(m_filePath, m_recreatable);
+    removeTemporaryFiles();
 }

@@ -144,7 +144,17 @@ TEST(BookmarkListTest, UsesWhatTheEnvironmentOffers) {
     EXPECT_EQ(labels, QStringList({"0:00: Mark", "0:00"}));
 
     ASSERT_TRUE(pictured->writeImageDataToFile());
-    environment.removeBookmarksOfAllMemos = [&] { list->removeAllObjects(); };
+    environment.removeBookmarksOfAllMemos = [&](Error *error) {
+        return fail(error, Error::cocoa(CocoaError::FileLocking));
+    };
+    Error error;
+    EXPECT_FALSE(deleteAllBookmarksForAllRecordings(&error));
+    EXPECT_TRUE(error);
+    EXPECT_TRUE(QFile::exists(pictured->absoluteImageFilePath()));
+    environment.removeBookmarksOfAllMemos = [&](Error *) {
+        list->removeAllObjects();
+        return true;
+    };
     EXPECT_TRUE(deleteAllBookmarksForAllRecordings());
     EXPECT_TRUE(list->isEmpty());
     EXPECT_FALSE(QFile::exists(Bookmark::absoluteImagesFilePath()));

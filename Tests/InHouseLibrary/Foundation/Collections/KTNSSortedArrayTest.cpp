@@ -12,6 +12,12 @@ int byPlace(const QVariant &left, const QVariant &right) {
     return compareValues(left.toMap()[u"place"_qs], right.toMap()[u"place"_qs]);
 }
 
+struct Titled : Object {
+    explicit Titled(int title)
+        : title(title) {}
+    int title;
+};
+
 struct Notices {
     explicit Notices(const std::shared_ptr<KTNSSortedArray> &array)
         : observation(array->observe(KTNSSortedArrayArrayKey, [this](const Change &change) {
@@ -88,4 +94,23 @@ TEST(KTNSSortedArray, KeepsItsOrderAndTellsEachChangeOnce) {
     EXPECT_EQ(notices.lines, (QStringList{u"insert 0"_qs, u"insert 1"_qs, u"insert 1"_qs, u"insert 1"_qs,
                                  u"remove 0"_qs, u"remove 0"_qs, u"replace 0"_qs, u"insert 0"_qs,
                                  u"insert 3 4"_qs, u"remove 0 1 2 3 4"_qs, u"insert 0 1 2 3 4"_qs}));
+}
+
+TEST(KTNSSortedArray, FindsAnObjectThatChangedRatherThanItsEquals) {
+    for (const int title : {0, 2, 3, 4, 9}) {
+        QVariantList elements;
+        for (const int each : {1, 2, 2, 3, 4, 4, 5})
+            elements.append(variantOf(make<Titled>(each)));
+        for (qint64 index = 0; index < elements.size(); ++index) {
+            const auto array =
+                make<KTNSSortedArray>(elements, [](const QVariant &left, const QVariant &right) {
+                    return compareValues(objectOf<Titled>(left)->title, objectOf<Titled>(right)->title);
+                });
+            const auto changed = objectOf<Titled>(elements[index]);
+            const int old = std::exchange(changed->title, title);
+            EXPECT_EQ(array->indexOfObject(elements[index]), index) << title;
+            EXPECT_EQ(array->removeObject(elements[index]), index) << title;
+            changed->title = old;
+        }
+    }
 }

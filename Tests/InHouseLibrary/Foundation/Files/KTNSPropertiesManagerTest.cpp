@@ -110,7 +110,7 @@ TEST_F(KTNSPropertiesManagerTest, MakesAMissingTable) {
 }
 
 TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
-    for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}}) {
+    for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}, {1}}) {
         makeDamaged(pages);
         const auto manager = open();
         EXPECT_TRUE(manager->setProperty(QStringLiteral("new"), name, QStringLiteral("new")))
@@ -137,20 +137,44 @@ TEST_F(KTNSPropertiesManagerTest, ARepairThatCannotWriteLosesNothing) {
     EXPECT_GT(manager->propertiesWithName(name).size(), 350);
 }
 
-TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsKeptUnlessItMayBeRecreated) {
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(QByteArray("no database").repeated(1000));
-    file.close();
-    auto manager = open();
-    EXPECT_EQ(log.size(), 1);
-    EXPECT_FALSE(manager->setProperty(1, name, name));
-    EXPECT_FALSE(manager->propertyWithName(name, name).isValid());
-    EXPECT_EQ(log.size(), 1);
-    EXPECT_EQ(QFile(path).size(), 11000);
-    manager = open(true);
-    EXPECT_TRUE(manager->setProperty(1, name, name));
-    EXPECT_EQ(manager->propertyWithName(name, name), 1);
+TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsSetAsideUnlessItMayBeRecreated) {
+    for (const bool mayRecreate : {false, true}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(QByteArray("no database").repeated(1000));
+        file.close();
+        const QString aside = path + QStringLiteral(".damaged");
+        QFile::remove(aside);
+        const auto manager = open(mayRecreate);
+        EXPECT_TRUE(manager->setProperty(1, name, name));
+        EXPECT_EQ(manager->propertyWithName(name, name), 1);
+        EXPECT_EQ(QFile(aside).size(), mayRecreate ? 0 : 11000);
+    }
+}
+
+TEST_F(KTNSPropertiesManagerTest, TellsALockedDatabaseFromOneWithoutTheValue) {
+    open()->setProperty(1, name, name);
+    const auto isLocked = [&](const KTNSPropertiesManager::Pointer &manager) {
+        Error error;
+        EXPECT_FALSE(manager->propertyWithName(name, name, &error).isValid());
+        return error.is(CocoaErrorDomain, CocoaError::FileLocking);
+    };
+    const auto patience = KTNSPropertiesManager::patience.exchange(std::chrono::milliseconds(1));
+    sqlite3 *other = nullptr;
+    sqlite3_open(path.toUtf8().constData(), &other);
+    sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr);
+    const auto manager = open(true);
+    EXPECT_TRUE(isLocked(manager));
+    manager->fixCorruptedDB();
+    sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr);
+    Error error;
+    EXPECT_EQ(manager->propertyWithName(name, name, &error), 1);
+    EXPECT_FALSE(manager->propertyWithName(name, path, &error).isValid());
+    EXPECT_FALSE(error);
+    sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr);
+    EXPECT_TRUE(isLocked(manager));
+    sqlite3_close(other);
+    KTNSPropertiesManager::patience = patience;
 }
 
 TEST_F(KTNSPropertiesManagerTest, ReportsWhatItCannotWrite) {
