@@ -78,8 +78,7 @@ bool KTNSProgress::replaceCurrentProgress(float &previous, float progress) {
 void KTNSProgress::currentProgressDidChange(float difference) {
     if (difference == 0)
         return;
-    if (auto outgoing = existingNSProgress())
-        outgoing->setCompletedUnitCount(qint64(currentProgress()));
+    updateNSProgress();
     const auto delegates = m_listeningDelegates.array();
     if (delegates.isEmpty())
         return;
@@ -94,8 +93,7 @@ void KTNSProgress::setMaxProgress(float progress) {
 }
 
 void KTNSProgress::maxProgressDidChange(float maxProgress) {
-    if (auto outgoing = existingNSProgress())
-        outgoing->setTotalUnitCount(qint64(maxProgress));
+    updateNSProgress();
     const auto delegates = m_listeningDelegates.array();
     if (delegates.isEmpty())
         return;
@@ -164,12 +162,18 @@ bool KTNSProgress::isComplete() const {
     return m_stopped && m_currentProgress >= m_maxProgress && !error() && !isCanceled();
 }
 
-bool KTNSProgress::isCanceled() const {
-    if (m_canceled)
-        return true;
-    const auto children = subprogresses();
-    return std::any_of(
-        children.begin(), children.end(), [](const auto &child) { return child->isCanceled(); });
+void KTNSProgress::setCanceled(bool canceled) {
+    if (m_canceled.exchange(canceled) != canceled)
+        canceledDidChange();
+}
+
+void KTNSProgress::canceledDidChange() {
+    const auto delegates = m_listeningDelegates.array();
+    if (delegates.isEmpty())
+        return;
+    const auto self = sharedFrom(this);
+    for (const auto &delegate : delegates)
+        delegate->progressDidChangeCanceled(self);
 }
 
 // Tree
@@ -178,23 +182,25 @@ void KTNSProgress::addSubprogress(const Pointer &child) {
     if (!child)
         return;
     const auto self = sharedFrom(this);
-    float maximum;
     {
         std::lock_guard lock(monitor());
-        if (m_subprogresses.contains(child))
+        if (m_shares.contains(child.get()))
             return;
-        maximum = (m_subprogresses.isEmpty() ? 0 : m_maxProgress.load()) + child->maxProgress();
         m_subprogresses.append(child);
-        m_maxProgress = maximum;
+        m_shares.insert(child.get(), {});
+        ++m_fullSharesCount;
     }
     {
         std::lock_guard lock(child->monitor());
         child->m_parentProgress = self;
     }
-    maxProgressDidChange(maximum);
+    updateFromSubprogress(child.get());
     if (!child->isCancelable())
         setCancelable(false);
     child->addProgressListeningDelegate(self);
+    // What changed before this one listened.
+    updateFromSubprogress(child.get());
+    progressDidChangeCanceled(child);
     if (isCanceled())
         child->cancel();
 }
@@ -238,21 +244,41 @@ KTNSProgress::Pointer KTNSProgress::parentProgress() const {
 }
 
 void KTNSProgress::updateCurrentProgressFromSubProgresses() {
-    float total = 0, done = 0, previousDone, previousTotal;
+    updateFromSubprogress(nullptr);
+}
+
+void KTNSProgress::count(const KTNSProgress *child, Share &share) {
+    const float maximum = child->maxProgress(), current = std::min(child->currentProgress(), maximum);
+    m_sharesCurrent += double(current) - double(share.current);
+    m_sharesMaximum += double(maximum) - double(share.maximum);
+    m_fullSharesCount += int(current == maximum) - int(share.current == share.maximum);
+    share.current = current;
+    share.maximum = maximum;
+}
+
+void KTNSProgress::updateFromSubprogress(const KTNSProgress *child) {
+    float total, done, previousDone, previousTotal;
     {
         ChangeScope change(this, KTNSProgressKey);
-        // Summed and stored in one step: of two threads that do this, the later one has the newer values.
+        // Read, summed and stored in one step: of two threads that do this, the later one has the newer
+        // values.
         std::lock_guard lock(monitor());
-        bool isFull = true;
-        for (const auto &child : std::as_const(m_subprogresses)) {
-            const float current = child->currentProgress(), maximum = child->maxProgress();
-            total += maximum;
-            done += std::min(current, maximum);
-            isFull = isFull && current >= maximum;
+        if (child) {
+            const auto share = m_shares.find(child);
+            if (share == m_shares.end())
+                return;
+            count(child, *share);
+        } else {
+            for (auto share = m_shares.begin(); share != m_shares.end(); ++share)
+                count(share.key(), *share);
         }
+        total = float(m_sharesMaximum);
+        done = float(m_sharesCurrent);
         // What a child still lacks may be too small for the sum; only full children make a full parent.
-        if (done == total && !isFull)
-            total = std::nextafter(total, std::numeric_limits<float>::max());
+        if (m_fullSharesCount == m_shares.size())
+            done = total;
+        else if (done >= total)
+            total = std::nextafter(done, std::numeric_limits<float>::max());
         previousTotal = m_maxProgress.exchange(total);
         previousDone = m_currentProgress.exchange(done);
     }
@@ -261,24 +287,29 @@ void KTNSProgress::updateCurrentProgressFromSubProgresses() {
     currentProgressDidChange(done - previousDone);
 }
 
-void KTNSProgress::progressDidIncreaseBy(const Pointer &, float difference) {
-    float previous, next;
-    {
-        ChangeScope change(this, KTNSProgressKey);
-        previous = m_currentProgress;
-        do {
-            next = previous + difference;
-        } while (!m_currentProgress.compare_exchange_weak(previous, next));
-    }
-    currentProgressDidChange(next - previous);
+void KTNSProgress::progressDidIncreaseBy(const Pointer &child, float) {
+    updateFromSubprogress(child.get());
 }
 
-void KTNSProgress::progressDidUpdateMaxProgress(const Pointer &, float) {
-    updateCurrentProgressFromSubProgresses();
+void KTNSProgress::progressDidUpdateMaxProgress(const Pointer &child, float) {
+    updateFromSubprogress(child.get());
+}
+
+void KTNSProgress::progressDidChangeCanceled(const Pointer &child) {
+    {
+        std::lock_guard lock(monitor());
+        const auto share = m_shares.find(child.get());
+        const bool isCanceled = child->isCanceled();
+        if (share == m_shares.end() || share->isCanceled == isCanceled)
+            return;
+        share->isCanceled = isCanceled;
+        m_canceledSubprogressesCount += isCanceled ? 1 : -1;
+    }
+    canceledDidChange();
 }
 
 void KTNSProgress::progressDidFinish(const Pointer &child) {
-    updateCurrentProgressFromSubProgresses();
+    updateFromSubprogress(child.get());
     const Error childError = child->error();
     bool isLast;
     {
@@ -341,7 +372,7 @@ void KTNSProgress::cancel() {
     if (m_stopped)
         return;
     const auto self = sharedFrom(this);
-    m_canceled = true;
+    setCanceled(true);
     std::shared_ptr<PlatformProgress> followed, outgoing;
     std::shared_ptr<KTNSProgressProcessorDelegate> delegate;
     Block block;

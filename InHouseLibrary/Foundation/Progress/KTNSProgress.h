@@ -5,6 +5,8 @@
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/Url.h"
 
+#include <QHash>
+
 class KTNSProgress;
 
 /// Hears of a progress, on the thread that changes it.
@@ -15,6 +17,8 @@ public:
     virtual void progressDidFinish(const std::shared_ptr<KTNSProgress> &progress) = 0;
     virtual void progressDidIncreaseBy(const std::shared_ptr<KTNSProgress> &, float) {}
     virtual void progressDidUpdateMaxProgress(const std::shared_ptr<KTNSProgress> &, float) {}
+    /// Its isCanceled() may have changed.
+    virtual void progressDidChangeCanceled(const std::shared_ptr<KTNSProgress> &) {}
 };
 
 /// Does the work that a progress describes.
@@ -80,9 +84,9 @@ public:
     /// Ended at its maximum, without error, and not cancelled.
     bool isComplete() const;
     /// Whether it or a descendant was cancelled.
-    bool isCanceled() const;
-    /// Only stores the flag.
-    void setCanceled(bool canceled) { m_canceled = canceled; }
+    bool isCanceled() const { return m_canceled || m_canceledSubprogressesCount > 0; }
+    /// Only stores the flag; no worker hears of it.
+    void setCanceled(bool canceled);
 
     /// Does nothing for null. The first child replaces the parent's own values.
     void addSubprogress(const Pointer &child);
@@ -155,6 +159,7 @@ public:
     void progressDidFinish(const Pointer &child) override;
     void progressDidIncreaseBy(const Pointer &child, float difference) override;
     void progressDidUpdateMaxProgress(const Pointer &child, float maxProgress) override;
+    void progressDidChangeCanceled(const Pointer &child) override;
 
 protected:
     /// Sets it only while it is still `previous`; else answers false and what it is in `previous`. For
@@ -162,9 +167,19 @@ protected:
     bool replaceCurrentProgress(float &previous, float progress);
 
 private:
+    /// What the sums hold of a child.
+    struct Share {
+        float current = 0, maximum = 0;
+        bool isCanceled = false;
+    };
+    /// Brings the sums up to date with one child, or with all for null.
+    void updateFromSubprogress(const KTNSProgress *child);
+    void count(const KTNSProgress *child, Share &share);
+    void canceledDidChange();
     void currentProgressDidChange(float difference);
     void maxProgressDidChange(float maxProgress);
     void updateProgressWithChildNSProgress();
+    void updateNSProgress();
     void endBackgroundTask();
     std::shared_ptr<PlatformProgress> existingNSProgress() const;
 
@@ -176,12 +191,17 @@ private:
     std::atomic<bool> m_isBackgroundTask = false;
     std::atomic<bool> m_displaysNetworkActivity = false;
     std::atomic<quint64> m_tag = 0;
+    std::atomic<qsizetype> m_canceledSubprogressesCount = 0;
+    std::atomic<quint64> m_nsprogressUpdates = 0, m_childNSProgressUpdates = 0;
     KTNSMutableAutoRemovingWeakArray<KTNSProgressListeningDelegate> m_listeningDelegates;
     quint64 m_registration = 0;
     // Guarded by the monitor.
     std::vector<std::pair<quint64, Block>> m_listeningBlocks;
     quint64 m_lastBlock = 0;
     QList<Pointer> m_subprogresses;
+    QHash<const KTNSProgress *, Share> m_shares;
+    double m_sharesCurrent = 0, m_sharesMaximum = 0;
+    qsizetype m_fullSharesCount = 0;
     qsizetype m_subprogressesFinishedCount = 0;
     std::weak_ptr<KTNSProgress> m_parentProgress;
     std::weak_ptr<KTNSProgressProcessorDelegate> m_processorDelegate;

@@ -2,6 +2,22 @@
 
 // A progress and the platform's progress object, in both directions.
 
+namespace {
+
+/// Brings one side up to date with the other, never on two threads at a time: the slower one would leave an
+/// old value behind. A request that comes meanwhile is seen to by the thread that is at it.
+void bringUpToDate(std::atomic<quint64> &requests, const auto &update) {
+    if (requests++ > 0)
+        return;
+    quint64 seen;
+    do {
+        seen = requests;
+        update();
+    } while (!requests.compare_exchange_strong(seen, 0));
+}
+
+} // namespace
+
 std::shared_ptr<PlatformProgress> KTNSProgress::existingNSProgress() const {
     std::lock_guard lock(monitor());
     return m_nsprogress;
@@ -20,6 +36,18 @@ std::shared_ptr<PlatformProgress> KTNSProgress::nsprogress() {
         });
     }
     return m_nsprogress;
+}
+
+void KTNSProgress::updateNSProgress() {
+    const auto outgoing = existingNSProgress();
+    if (!outgoing)
+        return;
+    bringUpToDate(m_nsprogressUpdates, [&] {
+        if (const auto total = qint64(maxProgress()); total != outgoing->totalUnitCount())
+            outgoing->setTotalUnitCount(total);
+        if (const auto completed = qint64(currentProgress()); completed != outgoing->completedUnitCount())
+            outgoing->setCompletedUnitCount(completed);
+    });
 }
 
 std::shared_ptr<PlatformProgress> KTNSProgress::childNSProgress() const {
@@ -48,15 +76,17 @@ void KTNSProgress::setChildNSProgress(const std::shared_ptr<PlatformProgress> &p
 }
 
 void KTNSProgress::updateProgressWithChildNSProgress() {
-    const auto followed = childNSProgress();
-    if (!followed)
-        return;
-    const qint64 total = followed->totalUnitCount();
-    const double fraction = followed->fractionCompleted();
-    setMaxProgress(total < 1 ? 1 : float(total));
-    setCurrentProgress(float(total < 1 ? fraction : fraction * double(total)));
-    if (fraction >= 1)
-        progressFinished();
-    if (followed->isCancelled() && !isCanceled())
-        cancel();
+    bringUpToDate(m_childNSProgressUpdates, [this] {
+        const auto followed = childNSProgress();
+        if (!followed)
+            return;
+        const qint64 total = followed->totalUnitCount();
+        const double fraction = followed->fractionCompleted();
+        setMaxProgress(total < 1 ? 1 : float(total));
+        setCurrentProgress(float(total < 1 ? fraction : fraction * double(total)));
+        if (fraction >= 1)
+            progressFinished();
+        if (followed->isCancelled() && !isCanceled())
+            cancel();
+    });
 }

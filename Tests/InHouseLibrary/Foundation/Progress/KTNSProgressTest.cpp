@@ -260,6 +260,29 @@ TEST(KTNSProgress, WorkersOfOneTreeNeverLoseAStepOrAnEnd) {
     EXPECT_EQ(listener->ends, 1);
 }
 
+TEST(KTNSProgress, FollowersEndWithTheLastValueWhateverThreadItCameFrom) {
+    constexpr int threadCount = 4;
+    for (int round = 0; round < 100; ++round) {
+        auto platform = make<PlatformProgress>(threadCount);
+        auto follower = KTNSProgress::progressWithNSProgress(platform);
+        auto outgoing = follower->nsprogress();
+        std::atomic<float> atEnd = 0;
+        follower->addProgressListeningBlock(
+            [&](const Pointer &progress) { atEnd = progress->currentProgress(); });
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < threadCount; ++thread) {
+            auto child = make<PlatformProgress>(1);
+            platform->addChild(child, 1);
+            threads.emplace_back([child] { child->setCompletedUnitCount(1); });
+        }
+        for (auto &thread : threads)
+            thread.join();
+        ASSERT_TRUE(follower->isComplete()) << follower->description().toStdString();
+        ASSERT_EQ(atEnd, threadCount);
+        ASSERT_TRUE(outgoing->isFinished()) << outgoing->completedUnitCount();
+    }
+}
+
 TEST(KTNSProgress, ACopyOfManyFilesIsCancelledHalfWayAndEndsOnce) {
     constexpr int fileCount = 60, blockSize = 4096, blocks = 8;
     QTemporaryDir folder;
