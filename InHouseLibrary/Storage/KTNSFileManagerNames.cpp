@@ -93,13 +93,14 @@ QString KTNSFileManager::uniqueFileNameForURL(const Url &url) const {
         store += sanitizeFileName(url.host()).split('.');
     if (!url.user().isEmpty())
         store.append(sanitizeFileName(url.user()));
+    // Two names that aren't UTF-8 could look the same.
+    const QString path = percentDecoded(url.encodedPath()).isNull() ? url.encodedPath() : url.path();
     const QString item =
-        sanitizeFileName(areFileNamesGloballyUnique() ? url.lastPathComponent() : url.path());
+        sanitizeFileName(areFileNamesGloballyUnique() ? Paths::lastPathComponent(path) : path);
     const QString digest = KT_md5HexString(
-        QStringList{url.scheme(), url.host(), QString::number(url.port()), url.user(), url.path()}.join(
-            '\n'));
+        QStringList{url.scheme(), url.host(), QString::number(url.port()), url.user(), path}.join('\n'));
     // "a/b" and "a_b" would share a name, and so would two servers of one host.
-    const QString text = url.user() + url.path();
+    const QString text = url.user() + path;
     const bool isAmbiguous = url.port() >= 0 || std::any_of(text.begin(), text.end(), [](QChar character) {
         return QStringView(u"_:?*&<>\\").contains(character);
     });

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 
+#include <QHash>
 #include <QSet>
 #include <QStorageInfo>
 #include <QTextBoundaryFinder>
@@ -57,19 +58,62 @@ QByteArray hiddenName() {
     return "/." + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
 }
 
-/// Removes what a program that was killed in mid-write has left in the container.
+bool isHiddenName(const QByteArray &name) {
+    const QUuid uuid = QUuid::fromString(QLatin1String(name.mid(1, 36)));
+    return !uuid.isNull() && name == '.' + uuid.toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
+}
+
+/// Whether an item with all below it is this user's and nobody has touched it since.
+bool isUntouchedSince(time_t time, const QByteArray &path) {
+    struct stat status;
+    // Copies get the dates of their sources, but not this one.
+    if (!isThere(path, &status) || status.st_uid != ::geteuid() || status.st_ctim.tv_sec >= time)
+        return false;
+    QList<QByteArray> names;
+    return !S_ISDIR(status.st_mode) ||
+           (readNames(path, names) && std::all_of(names.begin(), names.end(), [&](const QByteArray &name) {
+               return isUntouchedSince(time, path + '/' + name);
+           }));
+}
+
+/// Removes what programs that were killed in mid-write have left in a folder; looks once a day.
 void removeLeftovers(const QByteArray &folder) {
     constexpr time_t day = 24 * 60 * 60;
-    const qsizetype length = hiddenName().size() - 1;
+    const auto now = time_t(Date::now().secondsSince1970());
+    // What is younger may be in use, however long this program has been asleep.
+    static const time_t firstUse = now;
+    {
+        static std::mutex mutex;
+        static QHash<QByteArray, time_t> lastLooks;
+        const std::lock_guard lock(mutex);
+        const auto last = lastLooks.constFind(folder);
+        if (last != lastLooks.cend() && *last > now - day)
+            return;
+        lastLooks.insert(folder, now);
+    }
     QList<QByteArray> names;
     readNames(folder, names);
-    for (const QByteArray &name : names) {
-        struct stat status;
-        // Copies get the dates of their sources, but not this one.
-        if (name.size() == length && name.startsWith('.') && name.endsWith(".archive") &&
-            isThere(folder + '/' + name, &status) && status.st_ctim.tv_sec < ::time(nullptr) - day)
+    for (const QByteArray &name : std::as_const(names)) {
+        if (isHiddenName(name) && isUntouchedSince(std::min(firstUse, now - day), folder + '/' + name))
             discardTree(folder + '/' + name);
     }
+}
+
+/// Where the contents of a file stand: links are followed, also to a file that is yet to be made. Empty, with
+/// errno set, for links that lead nowhere.
+QByteArray behindLinks(QByteArray path) {
+    struct stat status;
+    for (int links = 0; isThere(path, &status) && S_ISLNK(status.st_mode); ++links) {
+        char destination[PATH_MAX];
+        const ssize_t length = ::readlink(path.constData(), destination, sizeof destination);
+        if (length < 0 || links == 40) {
+            errno = length < 0 ? errno : ELOOP;
+            return {};
+        }
+        const QByteArray next(destination, length);
+        path = next.startsWith('/') ? next : parentOf(path) + '/' + next;
+    }
+    return path;
 }
 
 /// An unused name on the file system of `target`, out of the user's sight. Empty for no target.
@@ -82,12 +126,10 @@ QByteArray temporaryPathFor(const QByteArray &target) {
         const QByteArray temporary = Containers::temporary().toUtf8();
         struct stat here, there;
         if (::stat(folder.constData(), &here) == 0 && ::stat(temporary.constData(), &there) == 0 &&
-            here.st_dev == there.st_dev) {
-            static std::once_flag once;
-            std::call_once(once, removeLeftovers, temporary);
+            here.st_dev == there.st_dev)
             folder = temporary;
-        }
     }
+    removeLeftovers(folder);
     return folder + hiddenName();
 }
 
@@ -366,7 +408,9 @@ bool FileManager::createFolder(
 
 bool FileManager::writeFile(
     const QByteArray &contents, const QString &path, Error *error, const QVariantMap &attributes) {
-    const QByteArray target = systemPath(path);
+    const QByteArray target = behindLinks(systemPath(path));
+    if (target.isEmpty())
+        return fail(error, Error::fromErrno(errno, path, true));
     struct stat replaced;
     const bool replaces = isThere(target, &replaced) && S_ISREG(replaced.st_mode);
     const QByteArray temporary = temporaryPathFor(target);
@@ -506,13 +550,20 @@ bool FileManager::removeItem(const QString &path, Error *error) {
 }
 
 bool FileManager::replaceItem(const QString &path, const QString &with, Error *error) {
-    const QByteArray target = systemPath(path);
+    QByteArray target = systemPath(path);
     const QByteArray given = systemPath(with);
     struct stat old, status;
     if (!isThere(given, &status))
         return failed(error, given, true);
     if (!isThere(target, &old))
         return moveItem(with, path, error);
+    if (S_ISLNK(old.st_mode) && S_ISREG(status.st_mode)) {
+        target = behindLinks(target);
+        if (target.isEmpty())
+            return fail(error, Error::fromErrno(errno, path, true));
+        if (!isThere(target, &old))
+            return moveItem(with, textOf(target), error);
+    }
     if (old.st_dev == status.st_dev && old.st_ino == status.st_ino)
         return true;
     QByteArray source = given;
@@ -536,7 +587,8 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
         result = writes.rename(source.constData(), target.constData(), RENAME_EXCHANGE);
         if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
             // This file system can't exchange: the old item steps aside, and back again if need be.
-            const QByteArray aside = parentOf(target) + hiddenName();
+            // Nobody may take it for a leftover, since it's the only one for a moment.
+            const QByteArray aside = parentOf(target) + hiddenName() + ".replaced";
             result = writes.rename(target.constData(), aside.constData());
             if (result == 0) {
                 result = writes.rename(source.constData(), target.constData());
@@ -585,7 +637,7 @@ bool FileManager::contentsEqual(const QString &first, const QString &second) con
 }
 
 QString FileManager::createTemporaryFile(const QString &target, Error *error) {
-    const QByteArray path = temporaryPathFor(systemPath(target));
+    const QByteArray path = temporaryPathFor(behindLinks(systemPath(target)));
     const int file = ::open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (file < 0) {
         failed(error, path, true);
@@ -605,13 +657,14 @@ QString FileManager::createTemporaryFolder(const QString &target, Error *error) 
 }
 
 bool setAside(const QString &path, Error *error) {
-    const QString name = path + QStringLiteral(".damaged");
+    const QString file = textOf(behindLinks(systemPath(path)));
+    const QString name = file + QStringLiteral(".damaged");
     Error problem;
-    bool isMoved = FileManager::defaultManager().moveItem(path, name, &problem);
+    bool isMoved = FileManager::defaultManager().moveItem(file, name, &problem);
     for (int number = 2; !isMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
          ++number) {
         problem = {};
-        isMoved = FileManager::defaultManager().moveItem(path, name + QString::number(number), &problem);
+        isMoved = FileManager::defaultManager().moveItem(file, name + QString::number(number), &problem);
     }
     return isMoved || fail(error, problem);
 }

@@ -44,6 +44,11 @@ public:
         m_fields.insert(fieldKey(key), isNumber(value) ? value : reference(value));
     }
 
+    void fail(const Error &error) override {
+        if (!std::exchange(m_hasFailed, true))
+            ::fail(m_error, error);
+    }
+
 private:
     QVariant add(const QVariant &object) {
         m_objects.append(object);
@@ -130,8 +135,7 @@ private:
     }
 
     QVariant refuse() {
-        if (!std::exchange(m_hasFailed, true))
-            fail(m_error, Error::cocoa(CocoaError::PropertyListWriteInvalid));
+        fail(Error::cocoa(CocoaError::PropertyListWriteInvalid));
         return {};
     }
 

@@ -13,6 +13,8 @@ public:
     virtual ~ArchiveEncoder() = default;
     /// Text, data, numbers, booleans, dates, addresses, lists, maps, the null marker and Archivable objects.
     virtual void encode(const QVariant &value, const QString &key) = 0;
+    /// No archive is made then; this error tells why.
+    virtual void fail(const Error &error) = 0;
 };
 
 /// Reads the fields of one object from an archive. A missing key answers an invalid value.

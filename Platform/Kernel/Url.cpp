@@ -172,6 +172,49 @@ QString withoutEndSlash(QString path) {
     return path;
 }
 
+constexpr char16_t firstOfBytes = 0xdc00;
+
+// The bytes of a decoded text: UTF-8, or the single bytes that it stands for.
+QByteArray bytesOf(const QString &text) {
+    QByteArray bytes;
+    qsizetype start = 0;
+    for (qsizetype place = 0; place < text.size(); ++place) {
+        const char16_t character = text[place].unicode();
+        if (character < firstOfBytes + 0x80 || character > firstOfBytes + 0xff ||
+            (place > 0 && text[place - 1].isHighSurrogate()))
+            continue;
+        bytes += QStringView(text).mid(start, place - start).toUtf8() + char(character - firstOfBytes);
+        start = place + 1;
+    }
+    return start == 0 ? text.toUtf8() : bytes + QStringView(text).mid(start).toUtf8();
+}
+
+bool decodeUtf8(const QByteArray &bytes, QString &text) {
+    QStringDecoder decoder(
+        QStringDecoder::Utf8, QStringDecoder::Flag::Stateless | QStringDecoder::Flag::ConvertInitialBom);
+    text = decoder.decode(bytes);
+    return !decoder.hasError();
+}
+
+// Null when an escape is broken.
+QByteArray unescaped(const QString &text) {
+    const QByteArray bytes = text.toUtf8();
+    QByteArray result("");
+    result.reserve(bytes.size());
+    for (qsizetype place = 0; place < bytes.size(); ++place) {
+        if (bytes[place] != '%') {
+            result += bytes[place];
+            continue;
+        }
+        if (place + 2 >= bytes.size() || !isHexDigit(QLatin1Char(bytes[place + 1])) ||
+            !isHexDigit(QLatin1Char(bytes[place + 2])))
+            return {};
+        result += char(bytes.mid(place + 1, 2).toInt(nullptr, 16));
+        place += 2;
+    }
+    return result;
+}
+
 Url made(const QString &before, const QString &path, const QString &after) {
     return Url::fromString(before + path + after);
 }
@@ -184,7 +227,7 @@ QString percentEncoded(const QString &text, const QString &allowed) {
     for (const QChar character : allowed)
         if (character < u'\x80')
             isAllowed[character.unicode()] = true;
-    const QByteArray bytes = text.toUtf8();
+    const QByteArray bytes = bytesOf(text);
     QByteArray result;
     result.reserve(bytes.size() + bytes.size() / 4);
     for (const char byte : bytes) {
@@ -202,24 +245,33 @@ QString percentEncoded(const QString &text, const QString &allowed) {
 QString percentDecoded(const QString &text) {
     if (!text.contains(u'%'))
         return text;
-    const QByteArray bytes = text.toUtf8();
-    QByteArray result;
-    result.reserve(bytes.size());
-    for (qsizetype place = 0; place < bytes.size(); ++place) {
-        if (bytes[place] != '%') {
-            result += bytes[place];
-            continue;
+    const QByteArray bytes = unescaped(text);
+    QString decodedText;
+    if (bytes.isNull() || !decodeUtf8(bytes, decodedText))
+        return {};
+    return decodedText.isNull() ? QStringLiteral("") : decodedText;
+}
+
+QString percentDecodedPath(const QString &text) {
+    if (const QString decodedText = percentDecoded(text); !decodedText.isNull() || text.isNull())
+        return decodedText;
+    const QByteArray bytes = unescaped(text);
+    if (bytes.isNull())
+        return text;
+    QString result;
+    for (qsizetype place = 0; place < bytes.size();) {
+        const uchar first = uchar(bytes[place]);
+        const qsizetype size = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+        QString character;
+        if (place + size <= bytes.size() && decodeUtf8(bytes.mid(place, size), character)) {
+            result += character;
+            place += size;
+        } else {
+            result += QChar(char16_t(firstOfBytes + first));
+            ++place;
         }
-        if (place + 2 >= bytes.size() || !isHexDigit(QLatin1Char(bytes[place + 1])) ||
-            !isHexDigit(QLatin1Char(bytes[place + 2])))
-            return {};
-        result += char(bytes.mid(place + 1, 2).toInt(nullptr, 16));
-        place += 2;
     }
-    QStringDecoder decoder(
-        QStringDecoder::Utf8, QStringDecoder::Flag::Stateless | QStringDecoder::Flag::ConvertInitialBom);
-    const QString decodedText = decoder.decode(result);
-    return decoder.hasError() ? QString() : decodedText.isNull() ? QStringLiteral("") : decodedText;
+    return result;
 }
 
 Url Url::fromString(const QString &encodedText) {
@@ -290,7 +342,7 @@ int Url::port() const {
 }
 
 QString Url::path() const {
-    return withoutEndSlash(decoded(partsOf(m_text).path));
+    return withoutEndSlash(percentDecodedPath(encodedPath()));
 }
 QString Url::query() const {
     return decoded(partsOf(m_text).query);
@@ -328,7 +380,7 @@ bool Url::hasFolderPath() const {
 
 QString Url::lastPathComponent() const {
     const QString encoded = withoutEndSlash(encodedPath());
-    return encoded == u"/" ? encoded : percentDecoded(encoded.mid(encoded.lastIndexOf(u'/') + 1));
+    return encoded == u"/" ? encoded : percentDecodedPath(encoded.mid(encoded.lastIndexOf(u'/') + 1));
 }
 
 QStringList Url::pathComponents() const {
@@ -337,7 +389,7 @@ QStringList Url::pathComponents() const {
     if (encoded.startsWith(u'/'))
         components += QStringLiteral("/");
     for (const QString &component : encoded.split(u'/', Qt::SkipEmptyParts))
-        components += percentDecoded(component);
+        components += percentDecodedPath(component);
     return components;
 }
 

@@ -31,7 +31,8 @@ public:
 
     QString scheme() const;
     bool isFileUrl() const;
-    // Decoded parts. A part that is absent is null; one that is there but empty is empty and not null.
+    // Decoded parts. A part that is absent is null; one that is there but empty is empty and not null. See
+    // percentDecodedPath() for paths and names that aren't UTF-8.
     QString user() const;
     QString password() const;
     /// Without the brackets of an IPv6 address; letters keep their case.
@@ -94,7 +95,11 @@ extern const QString user, password, host, path, query, fragment;
 extern const QString unreserved;
 } // namespace UrlCharacters
 
-/// Percent-encodes the UTF-8 bytes of every character that is not in `allowed`.
+/// Percent-encodes the UTF-8 bytes of every character that is not in `allowed`. What stands for a single byte
+/// (see percentDecodedPath()) becomes that byte again.
 QString percentEncoded(const QString &text, const QString &allowed);
 /// Null when an escape is broken or the bytes aren't UTF-8.
 QString percentDecoded(const QString &text);
+/// The same for a path or a name of a server that has another encoding: never null. Bytes that aren't UTF-8
+/// stand as the characters U+DC80 to U+DCFF, so that what is built from it still names the same item.
+QString percentDecodedPath(const QString &text);

@@ -74,28 +74,33 @@ bool hasAll(const Secrets::Item &item, const Secrets::Attributes &attributes) {
 
 } // namespace
 
-QByteArray FileSecrets::key(bool mayMake) const {
+QByteArray FileSecrets::keyForWriting() const {
     FileManager &files = FileManager::defaultManager();
-    const QString path = m_folder + QStringLiteral("/key");
     Error error;
-    QByteArray key = files.contentsOfFile(path, &error);
-    if (key.isNull() && error.isNoSuchFile() && mayMake) {
-        key = randomBytes(keySize);
-        if (!files.createFolder(m_folder, true, {{FileAttribute::permissions, 0700}}) ||
-            !writePrivately(key, path))
-            return {};
-    }
-    return key.size() == keySize ? key : QByteArray();
+    QByteArray key = files.contentsOfFile(keyPath(), &error);
+    if (key.size() == keySize)
+        return key;
+    if (key.isNull() ? !error.isNoSuchFile() : !setAside(keyPath()))
+        return {};
+    key = randomBytes(keySize);
+    return files.createFolder(m_folder, true, {{FileAttribute::permissions, 0700}}) &&
+                   writePrivately(key, keyPath())
+               ? key
+               : QByteArray();
 }
 
 bool FileSecrets::load(QList<Entry> *entries) const {
+    FileManager &files = FileManager::defaultManager();
     Error error;
-    const QByteArray data =
-        FileManager::defaultManager().contentsOfFile(m_folder + QStringLiteral("/items"), &error);
+    const QByteArray data = files.contentsOfFile(itemsPath(), &error);
     if (data.isNull())
         return error.isNoSuchFile();
-    const QByteArray key = this->key(false);
-    const QVariant list = key.isNull() ? QVariant() : PropertyList::read(decrypted(data, key));
+    const QByteArray key = files.contentsOfFile(keyPath());
+    if (key.isNull())
+        return false;
+    const QVariant list = key.size() == keySize ? PropertyList::read(decrypted(data, key)) : QVariant();
+    if (!isList(list))
+        return setAside(itemsPath());
     for (const QVariant &element : list.toList()) {
         const QVariantMap map = element.toMap();
         Entry entry;
@@ -106,7 +111,7 @@ bool FileSecrets::load(QList<Entry> *entries) const {
         entry.label = map.value(QStringLiteral("label")).toString();
         entries->append(entry);
     }
-    return isList(list);
+    return true;
 }
 
 Secrets::Result FileSecrets::save(const QList<Entry> &entries) const {
@@ -118,11 +123,10 @@ Secrets::Result FileSecrets::save(const QList<Entry> &entries) const {
         list.append(QVariantMap{{QStringLiteral("attributes"), attributes},
             {QStringLiteral("secret"), entry.secret}, {QStringLiteral("label"), entry.label}});
     }
-    const QByteArray key = this->key(true);
+    const QByteArray key = keyForWriting();
     const QByteArray data =
         key.isNull() ? QByteArray() : encrypted(PropertyList::write(list, PropertyList::Format::Binary), key);
-    return !data.isNull() && writePrivately(data, m_folder + QStringLiteral("/items")) ? Result::Done
-                                                                                       : Result::Unreachable;
+    return !data.isNull() && writePrivately(data, itemsPath()) ? Result::Done : Result::Unreachable;
 }
 
 Secrets::Result FileSecrets::add(

@@ -5,7 +5,7 @@
 #include <mutex>
 
 /// Secrets in one encrypted file, with its key in a second one; for machines without a Secret Service. Both
-/// are readable by this user only.
+/// are readable by this user only. Damaged ones are set aside.
 class FileSecrets : public Secrets {
 public:
     explicit FileSecrets(const QString &folder)
@@ -20,11 +20,14 @@ private:
     struct Entry : Item {
         QString label;
     };
-    /// False when there are items that can't be read.
+    /// False when there are items that can't be read now, also because their key is missing.
     bool load(QList<Entry> *entries) const;
     Result save(const QList<Entry> &entries) const;
-    /// Made on first use. Null when it can't be read, or is missing although there are items.
-    QByteArray key(bool mayMake) const;
+    /// Made on first use. Null when it can't be read or written.
+    QByteArray keyForWriting() const;
+
+    QString itemsPath() const { return m_folder + QStringLiteral("/items"); }
+    QString keyPath() const { return m_folder + QStringLiteral("/key"); }
 
     const QString m_folder;
     std::mutex m_mutex;

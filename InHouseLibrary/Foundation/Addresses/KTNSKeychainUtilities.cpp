@@ -129,14 +129,14 @@ QVariant KTNSKeychainUtilities::objectOfClasses(
     return KeyedArchive::unarchive(unarchivingData, classes, rootKey);
 }
 
-void KTNSKeychainUtilities::addUser(const QString &user, const QString &password, const Url &forURL) {
+bool KTNSKeychainUtilities::addUser(const QString &user, const QString &password, const Url &forURL) {
     Secrets::Attributes attributes = spaceOf(forURL);
     attributes.insert(userKey, user);
-    store(attributes, password.toUtf8(), {}, user + u'@' + attributes.value(QStringLiteral("host")));
+    return store(attributes, password.toUtf8(), {}, user + u'@' + attributes.value(QStringLiteral("host")));
 }
 
-void KTNSKeychainUtilities::addCredentialsFromURL(const Url &url) {
-    addUser(url.user(), url.password(), url);
+bool KTNSKeychainUtilities::addCredentialsFromURL(const Url &url) {
+    return addUser(url.user(), url.password(), url);
 }
 
 bool KTNSKeychainUtilities::containsCredentialsForURL(const Url &url, const QString &forUser) {

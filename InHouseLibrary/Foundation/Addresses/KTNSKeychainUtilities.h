@@ -40,8 +40,8 @@ public:
 
     // Credentials belong to a URL's scheme, host and port. Where a user is asked for, null stands for the one
     // that is there; the forms without a user take the URL's own.
-    static void addUser(const QString &user, const QString &password, const Url &forURL);
-    static void addCredentialsFromURL(const Url &url);
+    static bool addUser(const QString &user, const QString &password, const Url &forURL);
+    static bool addCredentialsFromURL(const Url &url);
     static bool containsCredentialsForURL(const Url &url, const QString &forUser);
     static bool containsCredentialsForURL(const Url &url);
     /// The URL itself when nothing is stored.

@@ -171,7 +171,7 @@ QString KTNSURI::percentEncodedPath() const {
 }
 
 QString KTNSURI::path() const {
-    return percentDecoded(percentEncodedPath());
+    return percentDecodedPath(percentEncodedPath());
 }
 QString KTNSURI::lastPathComponent() const {
     return Paths::lastPathComponent(path());
@@ -189,7 +189,7 @@ QString KTNSURI::query() const {
 
 QString KTNSURI::stringByRemovingURIScheme() const {
     const Places places(m_string);
-    return percentDecoded(places.scheme < 0 ? m_string : m_string.mid(places.authority));
+    return percentDecodedPath(places.scheme < 0 ? m_string : m_string.mid(places.authority));
 }
 
 QString KTNSURI::absoluteStringWithoutCredentials() const {
@@ -258,8 +258,8 @@ void KTNSURI::encodeWith(ArchiveEncoder &encoder) const {
         return;
     encoder.encode(user(), QStringLiteral("user"));
     // Without a password, which may only have been out of reach, the stored one stays.
-    if (!password().isEmpty())
-        KTNSKeychainUtilities::addCredentialsFromURL(URL());
+    if (!password().isEmpty() && !KTNSKeychainUtilities::addCredentialsFromURL(URL()))
+        encoder.fail(Error::cocoa(CocoaError::FileWriteUnknown));
 }
 
 bool KTNSURI::initWith(ArchiveDecoder &decoder) {

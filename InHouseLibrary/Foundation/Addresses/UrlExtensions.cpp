@@ -120,23 +120,28 @@ QString KT_absoluteStringWithoutCredentials(const Url &url) {
 }
 
 Url KT_URLChangingPathEncoding(const Url &url, quint32 encoding, qint64 normalization) {
-    QString path = KT_stringByChangingUnicodeNormalization(url.path(), normalization);
-    if (url.hasFolderPath() && !path.endsWith(u'/'))
-        path += u'/';
-    const QByteArray bytes = TextEncoding::encode(path, encoding);
-    if (bytes.isNull())
-        return {};
-    // Each byte stands as one character, so that it is encoded as itself.
-    QString encoded;
-    for (const char byte : bytes) {
-        const QChar character = QLatin1Char(byte);
-        encoded += character < u'\x80' ? percentEncoded(character, UrlCharacters::path)
-                                       : u'%' + QString::number(uchar(byte), 16).toUpper();
+    QStringList components = url.encodedPath().split(u'/');
+    for (QString &component : components) {
+        const QString name = percentDecoded(component);
+        // A name that isn't UTF-8 is in the server's encoding already.
+        if (name.isEmpty())
+            continue;
+        const QByteArray bytes =
+            TextEncoding::encode(KT_stringByChangingUnicodeNormalization(name, normalization), encoding);
+        if (bytes.isEmpty())
+            return {};
+        component.clear();
+        // Each byte stands as one character, so that it is encoded as itself.
+        for (const char byte : bytes) {
+            const QChar character = QLatin1Char(byte);
+            component += character < u'\x80' ? KT_stringBySanitizingURLFileName(character)
+                                             : u'%' + QString::number(uchar(byte), 16).toUpper();
+        }
     }
     const QString text = url.toString();
     const qsizetype end = text.size() - (url.encodedQuery().isNull() ? 0 : url.encodedQuery().size() + 1) -
                           (url.encodedFragment().isNull() ? 0 : url.encodedFragment().size() + 1);
-    return Url::fromString(text.left(end - url.encodedPath().size()) + encoded + text.mid(end));
+    return Url::fromString(text.left(end - url.encodedPath().size()) + components.join(u'/') + text.mid(end));
 }
 
 QString KT_relativePathInBaseURL(const Url &url, const Url &baseUrl) {

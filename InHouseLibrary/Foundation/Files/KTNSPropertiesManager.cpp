@@ -6,6 +6,7 @@
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
 
@@ -416,8 +417,10 @@ bool copyWithNewFirstPage(const QString &from, const QString &to) {
 void KTNSPropertiesManager::fixCorruptedDB() {
     const std::lock_guard lock(monitor());
     closeDatabase();
-    const QString backupPath = m_filePath + QStringLiteral("~backup");
-    const QString copyPath = m_filePath + QStringLiteral("~copy");
+    // SQLite's files stand beside the database itself, not beside a link to it.
+    const QString filePath = Paths::resolvingSymlinks(m_filePath);
+    const QString backupPath = filePath + QStringLiteral("~backup");
+    const QString copyPath = filePath + QStringLiteral("~copy");
     const auto removeTemporaryFiles = [&] {
         for (const QString &path : {backupPath, copyPath})
             for (const QString &end : {QString(), QStringLiteral("-journal")})
@@ -427,7 +430,7 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     int saved = 0;
     bool isWritten = false;
     {
-        const Database damaged = openDatabase(m_filePath);
+        const Database damaged = openDatabase(filePath);
         const Database backup = openDatabase(backupPath);
         if (execute(backup.get(), "BEGIN") && execute(backup.get(), createTable)) {
             Rescue rescue(damaged.get(), backup.get());
@@ -435,7 +438,7 @@ void KTNSPropertiesManager::fixCorruptedDB() {
             saved = rescue.saved();
             isWritten = !rescue.isInterrupted();
             if (isWritten && !rescue.hasTable()) {
-                isWritten = copyWithNewFirstPage(m_filePath, copyPath);
+                isWritten = copyWithNewFirstPage(filePath, copyPath);
                 const Database copy = openDatabase(copyPath);
                 Rescue second(copy.get(), backup.get());
                 second.run();
@@ -447,13 +450,13 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     }
     if (isWritten) {
         // The old journal would be played into the new file.
-        QFile::remove(m_filePath + QStringLiteral("-journal"));
+        QFile::remove(filePath + QStringLiteral("-journal"));
         if (saved > 0)
-            FileManager::defaultManager().replaceItem(m_filePath, backupPath);
+            FileManager::defaultManager().replaceItem(filePath, backupPath);
         else if (m_recreatable)
-            QFile::remove(m_filePath);
+            QFile::remove(filePath);
         else
-            setAside(m_filePath);
+            setAside(filePath);
     }
     removeTemporaryFiles();
 }

@@ -125,18 +125,18 @@ QString KTNSXMLTreeNode::description() const {
 
 /// What the parser calls.
 struct KTNSXMLTreeMaker::Events {
-    static KTNSXMLTreeMaker &maker(void *context) {
-        return *static_cast<KTNSXMLTreeMaker *>(static_cast<xmlParserCtxtPtr>(context)->_private);
-    }
+    static KTNSXMLTreeMaker &maker(void *context) { return *static_cast<KTNSXMLTreeMaker *>(context); }
     static QString text(const xmlChar *characters, qsizetype size = -1) {
         return QString::fromUtf8(reinterpret_cast<const char *>(characters), size);
     }
 
     static void startElement(void *context, const xmlChar *name, const xmlChar *, const xmlChar *, int,
-        const xmlChar **, int count, int, const xmlChar **attributes) {
+        const xmlChar **, int count, int defaultCount, const xmlChar **attributes) {
         KTNSXMLTreeNode::Attributes found;
-        // Each has a name, a prefix, a namespace, and the two ends of its value.
-        for (int i = 0; i < count; ++i, attributes += 5) {
+        // Each has a name, a prefix, a namespace, and the two ends of its value. Those at the end aren't
+        // written at the element: the document type gives them to every element of this name, however long
+        // they are.
+        for (int i = 0; i < count - defaultCount; ++i, attributes += 5) {
             const QString prefix = attributes[1] ? text(attributes[1]) + u':' : QString();
             found.insert(prefix + text(attributes[0]), text(attributes[3], attributes[4] - attributes[3]));
         }
@@ -176,7 +176,9 @@ KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, 
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(
         xmlNewParserCtxt(), &xmlFreeParserCtxt);
     *parser->sax = events;
-    parser->_private = this;
+    // With another context than the parser itself, entities that the document defines stay unknown: a short
+    // text could grow without limit through them.
+    parser->userData = this;
     const int size = data.size() <= std::numeric_limits<int>::max() ? int(data.size()) : 0;
     xmlCtxtReadMemory(parser.get(), data.constData(), size, nullptr, nullptr,
         XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);

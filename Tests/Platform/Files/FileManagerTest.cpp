@@ -172,6 +172,29 @@ TEST_F(FileManagerTest, NeverShortensAGivenName) {
     EXPECT_EQ(fittingFileName("Dr. " + flag.repeated(32)), "Dr. " + flag.repeated(31));
 }
 
+TEST_F(FileManagerTest, WritesThroughLinks) {
+    ASSERT_TRUE(files.createFolder(at("inner"), false));
+    ASSERT_TRUE(files.createSymbolicLink(at("link"), "inner/link"));
+    ASSERT_TRUE(files.createSymbolicLink(at("inner/link"), at("inner/file")));
+    ASSERT_TRUE(files.createSymbolicLink(at("loop"), "loop"));
+    const auto replace = [&](const QString &name, const QByteArray &contents) {
+        write("spare", contents);
+        return files.replaceItem(at(name), at("spare"), &error);
+    };
+    EXPECT_TRUE(replace("link", "made"));
+    EXPECT_EQ(read("inner/file"), "made");
+    EXPECT_TRUE(files.writeFile("written", at("link"), &error));
+    EXPECT_EQ(read("inner/file"), "written");
+    EXPECT_TRUE(replace("link", "replaced"));
+    EXPECT_EQ(read("inner/file"), "replaced");
+    EXPECT_TRUE(setAside(at("link")));
+    EXPECT_EQ(read("inner/file.damaged"), "replaced");
+    EXPECT_FALSE(files.writeFile("x", at("loop"), &error));
+    EXPECT_FALSE(replace("loop", "x"));
+    EXPECT_EQ(files.destinationOfSymbolicLink(at("link")), "inner/link");
+    EXPECT_EQ(names(), (QStringList{"inner", "link", "loop", "spare"}));
+}
+
 TEST_F(FileManagerTest, RemovesLinksButNotWhatTheyPointTo) {
     makeTree("kept");
     ASSERT_TRUE(files.createFolder(at("tree"), false));

@@ -117,3 +117,16 @@ TEST(Url, BrokenEscapesDecodeToNothing) {
     EXPECT_TRUE(percentDecoded(QStringLiteral("%FFx")).isNull());
     EXPECT_EQ(percentDecoded(QStringLiteral("%EF%BB%BFa")).size(), 2);
 }
+
+TEST(Url, NamesThatAreNotUtf8StillNameTheSameItem) {
+    for (const char *path : {"/caf%E9/%FF%C3", "/%E9%C3%A9%F0%9F%98%80%9F/x", "/%C3%BC/%ED%B2%80"}) {
+        const Url url = Url::fromString(QStringLiteral("ftp://h") + QString::fromLatin1(path));
+        const Url root = Url::fromString(QStringLiteral("ftp://h/"));
+        EXPECT_EQ(root.appendingPathComponent(url.path()), url);
+        Url built = root;
+        for (const QString &component : url.pathComponents().mid(1))
+            built = built.appendingPathComponent(component);
+        EXPECT_EQ(built, url);
+        EXPECT_EQ(url.deletingLastPathComponent().appendingPathComponent(url.lastPathComponent()), url);
+    }
+}

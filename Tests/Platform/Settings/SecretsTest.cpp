@@ -80,7 +80,7 @@ TEST(FileSecrets, KeepsItemsEncryptedAndPrivate) {
     }
 }
 
-TEST(FileSecrets, ALostKeyOrADamagedFileIsNoMissingItem) {
+TEST(FileSecrets, ALostKeyIsNoMissingItemAndADamagedFileIsSetAside) {
     QTemporaryDir folder;
     FileSecrets secrets(folder.path());
     QList<Secrets::Item> items;
@@ -95,14 +95,19 @@ TEST(FileSecrets, ALostKeyOrADamagedFileIsNoMissingItem) {
     ASSERT_TRUE(QFile::rename(keyPath + u'x', keyPath));
     EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Done);
 
-    QFile file(itemsPath);
-    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
-    file.seek(file.size() - 1);
-    const char last = file.read(1)[0];
-    file.seek(file.size() - 1);
-    file.putChar(char(last ^ 1));
-    file.close();
-    EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Unreachable);
+    for (const QString &path : {itemsPath, keyPath}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        const char first = file.read(1)[0];
+        file.seek(0);
+        file.putChar(char(first ^ 1));
+        file.resize(file.size() - (path == keyPath));
+        file.close();
+        EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::NotFound);
+        EXPECT_EQ(secrets.add(item("a", "b"), "c", {}), Result::Done);
+        EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Done);
+        EXPECT_TRUE(QFile::exists(path + QStringLiteral(".damaged")));
+    }
 }
 
 /// A session bus with a Secret Service of its own. Nothing on this bus is started on demand.

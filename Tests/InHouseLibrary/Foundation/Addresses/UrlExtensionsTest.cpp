@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QFile>
+
 namespace {
 QString q(const char *text) {
     return QString::fromUtf8(text);
@@ -79,6 +81,17 @@ TEST(KTNSURI, AMissingPasswordDoesNotReplaceTheStoredOne) {
     EXPECT_EQ(uri->password(), u"secret");
 }
 
+TEST(KTNSURI, AnArchiveFailsWhosePasswordCannotBeStored) {
+    const auto uri = KTNSURI::URIWithExactString(q("https://me:new@unreachable/"));
+    ASSERT_FALSE(KeyedArchive::archive(variantOf(uri)).isEmpty());
+    const QString key = Containers::library() + q("/Secrets/key");
+    ASSERT_TRUE(QFile::rename(key, key + u'x'));
+    Error error;
+    EXPECT_TRUE(KeyedArchive::archive(variantOf(uri), KeyedArchive::defaultRootKey, &error).isEmpty());
+    EXPECT_TRUE(error);
+    ASSERT_TRUE(QFile::rename(key + u'x', key));
+}
+
 TEST(NSURL, PortablePathIdentifiers) {
     const Url memo = Url::fromFilePath(Containers::documents() + q("/Memo.m4a"), false);
     EXPECT_EQ(KT_relativePathAndIdentifier(memo), u"d~/Memo.m4a");
@@ -124,6 +137,9 @@ TEST(NSURL, PathsInOtherEncodings) {
     const Url folder = url("ftp://h/%C3%BC%3F/");
     EXPECT_EQ(KT_URLChangingPathEncoding(folder, 5, 2).toString(), u"ftp://h/%FC%3F/");
     EXPECT_EQ(KT_URLChangingPathEncoding(folder, 4, 1).toString(), u"ftp://h/u%CC%88%3F/");
+    // A name that is in the server's encoding already stays.
+    EXPECT_EQ(
+        KT_URLChangingPathEncoding(url("ftp://h/%FC/%C3%BC%2F"), 5, 2).toString(), u"ftp://h/%FC/%FC%2F");
     EXPECT_TRUE(KT_URLChangingPathEncoding(folder, 1, 2).isNull());
     EXPECT_TRUE(KT_URLChangingPathEncoding(folder, 999, 2).isNull());
 }

@@ -80,6 +80,21 @@ TEST(KTNSXMLTree, GivesWhatCameBeforeAnError) {
     }
 }
 
+TEST(KTNSXMLTree, AShortTextStaysShort) {
+    const QByteArray longText(10000, 'x');
+    for (const QByteArray &text : {"<!DOCTYPE r [<!ENTITY e '" + longText + "'>]><r>" +
+                                       QByteArray("<a>&e;</a>").repeated(1000) + "</r>",
+             "<!DOCTYPE r [<!ENTITY e '" + longText + "'>]><r>" + QByteArray("<a b='&e;'/>").repeated(1000) +
+                 "</r>",
+             "<!DOCTYPE r [<!ENTITY e '" + longText + "'><!ENTITY f '" + QByteArray("&e;").repeated(1000) +
+                 "'>]><r>&f;</r>",
+             "<!DOCTYPE r [<!ATTLIST a b CDATA '" + longText + "'>]><r>" + QByteArray("<a/>").repeated(1000) +
+                 "</r>"}) {
+        const auto root = parse(text);
+        EXPECT_LT(root ? root->XMLString().size() : 0, text.size()) << text.right(40).toStdString();
+    }
+}
+
 TEST(KTNSXMLTree, SurvivesMutatedText) {
     const QByteArray text =
         "<?xml version='1.0'?><!DOCTYPE r [<!ENTITY e 'x'>]><a:r xmlns:a='b'>t<c d='&amp;e'>&e;"
