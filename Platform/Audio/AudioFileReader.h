@@ -26,8 +26,8 @@ struct AudioFileFormat {
 
 /// An audio file, read sample by sample: any stretch equals the same stretch of the whole file decoded.
 ///
-/// Opens M4A, MP4, AAC, MP3, WAV, AIFF and CAF files, told apart by content. A recording that was never
-/// closed has the length 0.
+/// A read that meets a damaged place fails as a whole. Opens M4A, MP4, AAC, MP3, WAV, AIFF and CAF files,
+/// told apart by content. A recording that was never closed has the length 0.
 class AudioFileReader : public AudioSource {
 public:
     /// Null when it can't be opened or holds no sound.

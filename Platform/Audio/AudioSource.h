@@ -20,7 +20,7 @@ public:
     virtual qint64 position() const = 0;
     /// Clamped to 0…length. Costs little; what goes wrong is told by the next read.
     virtual void seek(qint64 frame) = 0;
-    /// Writes up to `frames` frames to `samples` and answers how many: fewer than asked for only at the end,
-    /// -1 on failure.
+    /// Writes up to `frames` frames to `samples` and answers how many, -1 on failure. Fewer than asked for
+    /// come at the end and before a place that can't be read: the next read answers 0 or fails.
     virtual qint64 read(float *samples, qint64 frames, Error *error = nullptr) = 0;
 };

@@ -74,7 +74,7 @@ qint64 BoostSource::read(float *samples, qint64 frames, Error *error) {
         }
         const qint64 read = m_source->read(samples + done * format().channels, count, error);
         if (read < 0)
-            return -1;
+            return done ? done : -1;
         process(samples + done * format().channels, read);
         done += read;
         if (read < count)

@@ -69,15 +69,28 @@ qint64 RenderGraph::read(float *samples, qint64 frames, Error *error) {
     const qint64 count = frames * d->format.channels;
     std::fill_n(samples, count, 0.0f);
     d->scratch.resize(size_t(count));
+    qint64 readable = frames;
     for (const Private::Track &track : d->tracks) {
-        const qint64 read = track.source->read(d->scratch.data(), frames, error);
-        if (read < 0) {
-            d->seek(d->position);
-            return -1;
+        qint64 done = 0, read = 1;
+        Error failure;
+        while (done < readable && read > 0) {
+            read =
+                track.source->read(d->scratch.data() + done * d->format.channels, readable - done, &failure);
+            done += std::max<qint64>(read, 0);
         }
-        for (qint64 index = 0; index < read * d->format.channels; ++index)
+        if (read < 0) {
+            if (!done) {
+                d->seek(d->position);
+                return fail(error, failure) - 1;
+            }
+            readable = done;
+        }
+        for (qint64 index = 0; index < done * d->format.channels; ++index)
             samples[index] += d->scratch[size_t(index)];
     }
-    d->position += frames;
-    return frames;
+    d->position += readable;
+    // Some tracks are further than the one that fails next.
+    if (readable < frames)
+        d->seek(d->position);
+    return readable;
 }

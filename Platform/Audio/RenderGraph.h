@@ -63,7 +63,7 @@ struct RenderTrack {
 
 /// The sound of several tracks together, in one format. What the player plays and an export writes.
 ///
-/// Files are opened when their time comes; a file that can't be read fails the read that reaches it.
+/// Files are opened when their time comes; one that can't be read fails the read that begins there.
 class RenderGraph : public AudioSource {
 public:
     RenderGraph(const QList<RenderTrack> &tracks, AudioFormat format);

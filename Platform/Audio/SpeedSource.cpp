@@ -7,6 +7,9 @@
 #include <atomic>
 #include <cmath>
 
+/// A change of speed must not click.
+constexpr double BlendSeconds = 0.02;
+
 struct SpeedSource::Private {
     std::unique_ptr<AudioSource> source;
     std::atomic<double> wantedRate = 1;
@@ -22,6 +25,12 @@ struct SpeedSource::Private {
     AudioBuffer ready;
     qint64 used = 0;
     bool isDrained = false;
+    /// Why there is no more.
+    Error failure;
+
+    /// What would have come without the last change, and how much of it is past.
+    AudioBuffer before;
+    qint64 blended = 0;
 
     qint64 position() const { return std::min(start + std::llround(double(given) * rate), source->length()); }
     void restart(qint64 frame) {
@@ -29,6 +38,8 @@ struct SpeedSource::Private {
         start = frame;
         given = used = 0;
         isDrained = false;
+        failure = {};
+        before = AudioBuffer(source->format());
         ready = AudioBuffer(source->format());
         source->seek(frame);
         tempo.reset();
@@ -47,20 +58,28 @@ struct SpeedSource::Private {
         }
     }
     bool fill(Error *error);
+    qint64 give(float *samples, qint64 frames, Error *error);
+    void blend(float *samples, qint64 frames);
 };
 
 /// Gets more to give. Silence when there is nothing more: the stages give about the right length, not
 /// exactly.
 bool SpeedSource::Private::fill(Error *error) {
+    if (failure)
+        return fail(error, failure);
     AudioBuffer input(source->format(), 2048);
     used = 0;
     if (isDrained) {
         ready = std::move(input);
         return true;
     }
-    const qint64 count = source->read(input.samples(), input.frames(), error);
-    if (count < 0)
-        return false;
+    Error reason;
+    qint64 count = source->read(input.samples(), input.frames(), &reason);
+    if (count < 0) {
+        // What the stage still keeps comes first.
+        failure = reason;
+        count = 0;
+    }
     isDrained = count == 0;
     if (tempo)
         ready = tempo->convert(input.samples(), count);
@@ -103,23 +122,49 @@ void SpeedSource::seek(qint64 frame) {
     d->restart(std::clamp<qint64>(frame, 0, length()));
 }
 
+void SpeedSource::seek(qint64 frame, const AudioBuffer &before) {
+    seek(frame);
+    d->before = before;
+    d->before.resize(std::min(before.frames(), std::llround(BlendSeconds * format().sampleRate)));
+    d->blended = 0;
+}
+
 qint64 SpeedSource::read(float *samples, qint64 frames, Error *error) {
-    if (d->rate != d->wantedRate)
-        d->restart(d->position());
-    frames = std::clamp<qint64>(std::llround(double(length() - d->start) / d->rate) - d->given, 0, frames);
-    if (d->rate == 1) {
-        const qint64 count = d->source->read(samples, frames, error);
-        d->given += std::max<qint64>(count, 0);
+    if (d->rate != d->wantedRate) {
+        const qint64 frame = d->position();
+        AudioBuffer before(format(), std::llround(BlendSeconds * format().sampleRate));
+        d->give(before.samples(), before.frames(), nullptr);
+        seek(frame, before);
+    }
+    const qint64 count = d->give(samples, frames, error);
+    d->blend(samples, count);
+    return count;
+}
+
+void SpeedSource::Private::blend(float *samples, qint64 frames) {
+    const int channels = before.format().channels;
+    for (; blended < before.frames() && frames > 0; ++blended, --frames) {
+        const float part = float(blended + 1) / float(before.frames() + 1);
+        for (int channel = 0; channel < channels; ++channel, ++samples)
+            *samples = std::lerp(before.samples(blended)[channel], *samples, part);
+    }
+}
+
+qint64 SpeedSource::Private::give(float *samples, qint64 frames, Error *error) {
+    frames = std::clamp<qint64>(std::llround(double(source->length() - start) / rate) - given, 0, frames);
+    if (rate == 1) {
+        const qint64 count = source->read(samples, frames, error);
+        given += std::max<qint64>(count, 0);
         return count;
     }
-    const int channels = format().channels;
+    const int channels = source->format().channels;
     for (qint64 done = 0; done < frames;) {
-        if (d->used == d->ready.frames() && !d->fill(error))
-            return -1;
-        const qint64 count = std::min(frames - done, d->ready.frames() - d->used);
-        std::copy_n(d->ready.samples(d->used), count * channels, samples + done * channels);
-        d->used += count;
-        d->given += count;
+        if (used == ready.frames() && !fill(error))
+            return done ? done : -1;
+        const qint64 count = std::min(frames - done, ready.frames() - used);
+        std::copy_n(ready.samples(used), count * channels, samples + done * channels);
+        used += count;
+        given += count;
         done += count;
     }
     return frames;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Audio/AudioSource.h"
 
 #include <memory>
@@ -21,6 +22,8 @@ public:
     qint64 length() const override;
     qint64 position() const override;
     void seek(qint64 frame) override;
+    /// Blends over from what would have been heard otherwise.
+    void seek(qint64 frame, const AudioBuffer &before);
     qint64 read(float *samples, qint64 frames, Error *error = nullptr) override;
 
 private:

@@ -16,6 +16,8 @@ TrackSource::TrackSource(const QList<RenderSegment> &segments, AudioFormat forma
 
 qint64 TrackSource::read(float *samples, qint64 frames, Error *error) {
     frames = std::clamp<qint64>(length() - m_position, 0, frames);
+    // What a file has before a damaged place is read in portions up to there.
+    constexpr qint64 Portion = 4096;
     for (qint64 done = 0; done < frames;) {
         float *to = samples + done * m_format.channels;
         const auto segment = std::upper_bound(m_segments.begin(), m_segments.end(), m_position,
@@ -25,16 +27,15 @@ qint64 TrackSource::read(float *samples, qint64 frames, Error *error) {
             count = std::min(count, segment->firstFrame - m_position);
             std::fill_n(to, count * m_format.channels, 0.0f);
         } else {
-            count = std::min(count, segment->endFrame - m_position);
+            count = std::min({count, segment->endFrame - m_position, Portion});
             const size_t index = size_t(segment - m_segments.begin());
             const AudioFileReader *file = reader(index, error);
-            if (!file)
-                return -1;
-            const bool isRead = file->format().sampleRate == m_format.sampleRate
-                                    ? readGrid(index, m_format.sampleRate, m_position, to, count, error)
-                                    : readResampled(index, to, count, error);
+            const bool isRead =
+                file && (file->format().sampleRate == m_format.sampleRate
+                                ? readGrid(index, m_format.sampleRate, m_position, to, count, error)
+                                : readResampled(index, to, count, error));
             if (!isRead)
-                return -1;
+                return done ? done : -1;
         }
         done += count;
         m_position += count;

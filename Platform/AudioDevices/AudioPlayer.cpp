@@ -13,6 +13,8 @@
 
 namespace {
 constexpr double BufferedSeconds = 0.4;
+/// The output takes this much while a new speed is on its way.
+constexpr double KeptSeconds = 0.02;
 constexpr qint64 PortionFrames = 1024;
 constexpr double TimesASecond = 25;
 } // namespace
@@ -45,16 +47,16 @@ public:
         return m_stream != nullptr;
     }
 
+    /// The source has another rate: what waits in the ring is played anew.
+    void renew() {
+        m_isOutdated = true;
+        m_ring->wake();
+    }
+
     /// The source's frame that is heard now.
     qint64 position() {
         const std::lock_guard lock(m_mutex);
-        const double heard = dropHeardMarks();
-        const Mark &from = m_marks.front();
-        if (m_marks.size() < 2 || heard <= double(from.played))
-            return from.source;
-        const Mark &to = m_marks[1];
-        const double part = (heard - double(from.played)) / double(to.played - from.played);
-        return from.source + std::llround(std::min(part, 1.0) * double(to.source - from.source));
+        return positionAt(dropHeardMarks());
     }
 
     float power(std::array<float, LevelMeter::MaximumChannels> Levels::*kind, int channel) {
@@ -95,6 +97,32 @@ private:
         return levels;
     }
 
+    /// With the mutex taken.
+    qint64 positionAt(double frame) const {
+        // The last mark is the end of what is in the ring.
+        const auto to =
+            std::ranges::find_if(m_marks, [&](const Mark &mark) { return double(mark.played) > frame; });
+        if (to == m_marks.begin() || to == m_marks.end())
+            return to == m_marks.begin() ? to->source : m_marks.back().source;
+        const Mark &from = *std::prev(to);
+        const double part = (frame - double(from.played)) / double(to->played - from.played);
+        return from.source + std::llround(part * double(to->source - from.source));
+    }
+
+    void takeBack() {
+        const AudioBuffer rest = m_ring->takeBack(qint64(KeptSeconds * m_ring->format().sampleRate));
+        if (rest.isEmpty())
+            return;
+        const qint64 end = m_ring->framesWritten();
+        std::unique_lock lock(m_mutex);
+        const Mark last{end, positionAt(double(end)), m_marks.back().levels};
+        while (m_marks.size() > 1 && m_marks.back().played >= end)
+            m_marks.pop_back();
+        m_marks.push_back(last);
+        lock.unlock();
+        m_source->seek(last.source, rest);
+    }
+
     /// Leaves the two marks around the frame that is heard now, and answers that frame. With the mutex taken.
     double dropHeardMarks() {
         const double sampleRate = m_ring->format().sampleRate;
@@ -110,6 +138,8 @@ private:
         AudioBuffer portion(m_ring->format(), PortionFrames);
         while (!m_isStopped) {
             const unsigned changes = m_ring->changes();
+            if (m_isOutdated.exchange(false))
+                takeBack();
             if (m_ring->space() < PortionFrames) {
                 if (!m_isStopped)
                     m_ring->wait(changes);
@@ -124,7 +154,7 @@ private:
             }
             if (frames > 0)
                 m_ring->write(portion.samples(), frames);
-            if (frames < PortionFrames) {
+            if (frames <= 0) {
                 if (frames < 0) {
                     const std::lock_guard lock(m_mutex);
                     m_error = error;
@@ -143,7 +173,7 @@ private:
     std::mutex m_mutex;
     std::deque<Mark> m_marks;
     Error m_error;
-    std::atomic<bool> m_isStopped = false;
+    std::atomic<bool> m_isStopped = false, m_isOutdated = false;
     std::thread m_thread;
 };
 
@@ -199,8 +229,11 @@ bool AudioPlayer::setRate(float rate) {
     if (!m_item)
         return false;
     rate = std::clamp(rate, 1 / 16.f, 16.f);
+    const bool isNew = float(m_item->rate()) != rate;
     m_item->setRate(rate);
-    if (!m_feed) {
+    if (m_feed && isNew) {
+        m_feed->renew();
+    } else if (!m_feed) {
         m_error = {};
         if (!start())
             return false;

@@ -22,7 +22,10 @@ qint64 SampleRing::write(const float *samples, qint64 frames) {
 
 qint64 SampleRing::read(float *samples, qint64 frames) {
     const qint64 read = m_read.load(std::memory_order_relaxed);
-    frames = std::min(frames, available());
+    // The writer may take back what isn't claimed, at any moment: either it sees the claim, or it's seen
+    // here.
+    m_claimed = read + std::clamp<qint64>(m_written.load() - read, 0, frames);
+    frames = std::clamp<qint64>(m_written.load() - read, 0, m_claimed - read);
     const qint64 at = read % m_capacity;
     const qint64 first = std::min(frames, m_capacity - at);
     const int channels = m_format.channels;
@@ -31,6 +34,21 @@ qint64 SampleRing::read(float *samples, qint64 frames) {
     m_read.store(read + frames, std::memory_order_release);
     wake();
     return frames;
+}
+
+AudioBuffer SampleRing::takeBack(qint64 kept) {
+    const qint64 written = m_written;
+    qint64 end = std::min(written, m_read + kept);
+    m_written = end;
+    if (const qint64 claimed = m_claimed; claimed > end) {
+        end = claimed;
+        m_written = end;
+    }
+    AudioBuffer taken(m_format, written - end);
+    for (qint64 frame = end; frame < written; ++frame)
+        std::copy_n(m_samples.begin() + frame % m_capacity * m_format.channels, m_format.channels,
+            taken.samples(frame - end));
+    return taken;
 }
 
 void SampleRing::close() {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Audio/AudioFormat.h"
+#include "Platform/Audio/AudioBuffer.h"
 
 #include <QtGlobal>
 
@@ -27,6 +27,8 @@ public:
     qint64 write(const float *samples, qint64 frames);
     /// Answers how many frames there were.
     qint64 read(float *samples, qint64 frames);
+    /// Gives the writer back what the reader hasn't come to, but for the next `kept` frames.
+    AudioBuffer takeBack(qint64 kept);
     /// The writer's last word: nothing more will come.
     void close();
     bool isClosed() const { return m_closed.load(std::memory_order_acquire); }
@@ -45,6 +47,8 @@ private:
     std::vector<float> m_samples;
     std::atomic<qint64> m_written = 0;
     std::atomic<qint64> m_read = 0;
+    /// Where the reader will be after its current read.
+    std::atomic<qint64> m_claimed = 0;
     std::atomic<bool> m_closed = false;
     std::atomic<unsigned> m_changes = 0;
 };

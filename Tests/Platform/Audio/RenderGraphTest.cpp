@@ -4,6 +4,7 @@
 
 #include <QTemporaryDir>
 
+#include <array>
 #include <random>
 
 namespace {
@@ -152,14 +153,53 @@ TEST_F(RenderGraphTest, BoostsQuietSound) {
     EXPECT_NEAR(next(), 0.05, 0.001);
 }
 
-TEST_F(RenderGraphTest, FailsWhereAFileIsMissing) {
+TEST_F(RenderGraphTest, NeverClicksWhenTheSpeedChanges) {
     const AudioFormat format{16000, 1};
-    const QString path = make(u"a.wav"_qs, tone(format, 1, 440));
-    RenderGraph graph({{{segment(path, 0, 1, 0), segment(folder.filePath(u"missing"_qs), 0, 1, 1)}}}, format);
-    AudioBuffer sound(format, 16000);
-    EXPECT_EQ(graph.read(sound.samples(), 16000), 16000);
-    Error error;
-    EXPECT_EQ(graph.read(sound.samples(), 16000, &error), -1);
-    EXPECT_TRUE(error.isNoSuchFile());
-    EXPECT_EQ(graph.position(), 16000);
+    const QString path = make(u"a.wav"_qs, tone(format, 60, 220));
+    std::minstd_rand random(1);
+    for (const bool keepsPitch : {true, false}) {
+        SpeedSource speed(
+            std::make_unique<RenderGraph>(QList<RenderTrack>{{{segment(path, 0, 60, 0)}}}, format), 1,
+            keepsPitch);
+        AudioBuffer sound(format, 200 * 1000);
+        double fastest = 1;
+        for (qint64 frame = 0; frame < sound.frames(); frame += 1000) {
+            const double rate = std::array{0.5, 0.8, 1.0, 1.0, 1.5, 2.0}.at(random() % 6);
+            speed.setRate(rate);
+            fastest = keepsPitch ? 1 : std::max(fastest, rate);
+            ASSERT_EQ(speed.read(sound.samples(frame), 1000), 1000);
+        }
+        EXPECT_LT(steepest(sound, 0, sound.frames()), 0.5 * 2 * M_PI * 220 * fastest / 16000 * 1.1);
+    }
+}
+
+TEST_F(RenderGraphTest, GivesWhatPrecedesAMissingFile) {
+    const AudioFormat format{16000, 1};
+    const QString path = make(u"a.wav"_qs, tone(format, 3, 440)), missing = folder.filePath(u"missing"_qs);
+    const RenderTrack whole{{segment(path, 0, 3, 0)}};
+    for (const double rate : {1.0, 2.0}) {
+        SCOPED_TRACE(rate);
+        const auto end = qint64(16000 / rate);
+        const RenderTrack broken{
+            {segment(path, 0, 1, 0), segment(missing, 0, 1, 1), segment(path, 2, 1, 2)}, nullptr, rate};
+        for (const QList<RenderTrack> &tracks : {QList{broken}, {whole, broken}, {broken, whole}}) {
+            RenderGraph graph(tracks, format);
+            AudioBuffer sound(format, graph.length());
+            qint64 frames = 0, read = 0;
+            Error error;
+            while ((read = graph.read(sound.samples(frames), sound.frames() - frames, &error)) > 0) {
+                frames += read;
+                EXPECT_FALSE(error);
+            }
+            EXPECT_EQ(read, -1);
+            EXPECT_TRUE(error.isNoSuchFile());
+            // A filter keeps a few milliseconds to itself.
+            EXPECT_NEAR(double(frames), double(end), 160);
+            EXPECT_EQ(graph.position(), frames);
+            EXPECT_GT(strength(sound, 440, end / 2, end / 4), 0.4);
+            // What stands behind it can be had.
+            graph.seek(2 * end);
+            EXPECT_EQ(graph.read(sound.samples(), end), end);
+        }
+    }
 }

@@ -111,11 +111,22 @@ TEST_F(AudioPlayerTest, FollowsTheRateWhilePlaying) {
     ASSERT_TRUE(player->setRate(2));
     // What is already on its way still has the old rate.
     advance(1);
-    const double before = player->currentTime().seconds();
+    double before = player->currentTime().seconds();
     advance(1);
     EXPECT_NEAR(player->currentTime().seconds() - before, 2, 0.05);
-    advance(4);
+    ASSERT_TRUE(player->setRate(0.5));
+    advance(1);
+    before = player->currentTime().seconds();
+    advance(1);
+    EXPECT_NEAR(player->currentTime().seconds() - before, 0.5, 0.05);
+    // The place counts up to twice the rate, without a jump.
+    const std::vector<int> heard = takeHeard();
+    for (size_t i = 1; i < heard.size(); ++i)
+        ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 8) << i;
+    ASSERT_TRUE(player->setRate(16));
+    advance(1);
     EXPECT_EQ(player->rate(), 0);
+    EXPECT_EQ(player->currentTime(), player->duration());
 }
 
 TEST_F(AudioPlayerTest, TellsWhyItStopped) {

@@ -197,6 +197,18 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     EXPECT_EQ(changes, 2);
 }
 
+TEST_F(PulseAudioDevicesTest, LetsANewRateBeHeardAtOnce) {
+    server.start();
+    connect();
+    ASSERT_TRUE(player->setRate(1));
+    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.5; }));
+    ASSERT_TRUE(player->setRate(2));
+    const double start = MainLoop::shared().uptime(), from = player->currentTime().seconds();
+    ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > start + 1; }));
+    const double played = player->currentTime().seconds() - from;
+    EXPECT_LT(2 * (MainLoop::shared().uptime() - start) - played, 0.2);
+}
+
 TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
     server.start({u"module-role-cork"_qs, u"module-null-sink sink_name=voice rate=44100 norewinds=1"_qs,
         u"module-sine sink=voice frequency=441"_qs,
