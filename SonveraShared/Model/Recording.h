@@ -61,7 +61,8 @@ struct RecordingMergeOptions {
 /// was.
 ///
 /// The main thread never waits for a file: what isn't loaded is answered empty there and comes later, with a
-/// notice to observers.
+/// notice to observers. Nor does any work on a memo ever wait for the main thread, so that it may save them
+/// all when the program ends.
 ///
 /// Locks, in the order in which they are taken: the file lock, the commit lock, the list's index, the
 /// monitor, the database's own. Under the last three, nothing is called that could call back.
@@ -87,7 +88,7 @@ public:
     // file name apart.
 
     QString title() const { return value(&RecordingRow::title); }
-    /// Renames the file at the next commit.
+    /// The file gets a name after it at the next commit.
     void setTitle(const QString &title);
     QString uid() const { return value(&RecordingRow::uid); }
     /// The reminder goes on under the new one.
@@ -170,9 +171,9 @@ public:
     void markAllDirty();
     /// Saves when the running download, conversion and repair have ended.
     void commit();
-    /// Writes the row at once, then what the file lacks. With `synchronously`, waits until nobody else writes
-    /// the file, and answers whether everything is saved; otherwise the file may follow later, and the answer
-    /// is about the row. On the main thread only the second, on a queue.
+    /// Writes the row, then what the file lacks. With `synchronously`, waits until nobody else writes the
+    /// file, and answers whether everything is saved; on the main thread only when the program ends.
+    /// Otherwise both happen on a queue, the file's part when it's free, and the answer is true.
     bool commitSynchronously(bool synchronously);
     /// The row alone. What must not be lost is safe once this has answered true.
     bool commitRow(Error *error = nullptr);
@@ -456,7 +457,8 @@ private:
     bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File);
     /// With the monitor held.
     void markChanged(unsigned changed);
-    /// After a change of what the list finds it by. Without the monitor.
+    /// After a change of what the list finds it by: its uid, file, edit list or running conversion. Without
+    /// the monitor.
     void identityDidChange();
     void orderDidChange(const QString &key);
     /// In the store beside the files, after the memo's file got another name.

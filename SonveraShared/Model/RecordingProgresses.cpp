@@ -6,8 +6,12 @@ KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
 }
 
 void Recording::setProgress(ProgressSlot slot, const KTNSProgress::Pointer &progress) {
-    const std::lock_guard lock(monitor());
-    m_progresses[slot] = progress;
+    {
+        const std::lock_guard lock(monitor());
+        m_progresses[slot] = progress;
+    }
+    if (slot == Conversion)
+        identityDidChange();
 }
 
 void Recording::setTranscriptionProgress(const KTNSProgress::Pointer &progress) {
