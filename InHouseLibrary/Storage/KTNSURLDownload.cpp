@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/TransferJournal.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 
@@ -57,7 +58,7 @@ bool KTNSURLDownload::claimStart() {
 QByteArray KTNSURLDownload::getSynchronousData() {
     if (!claimStart())
         return {};
-    setupAndStartDownload();
+    start(true);
     m_progress->waitForFinishWithTimeout();
     const QByteArray result = data();
     return result.isNull() ? QByteArray("") : result;
@@ -78,7 +79,7 @@ void KTNSURLDownload::getDataWithHandler(std::function<void(const QByteArray &, 
             else
                 handler(self->data(), {});
         });
-    setupAndStartDownload();
+    start(false);
 }
 
 void KTNSURLDownload::startDownloadToDestination(
@@ -103,7 +104,7 @@ void KTNSURLDownload::startDownloadToDestination(
         m_progress->setProgressFinishedWithError();
         return;
     }
-    setupAndStartDownload();
+    start(synchronous);
     if (synchronous)
         m_progress->waitForFinishWithTimeout();
 }
@@ -179,6 +180,20 @@ bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
     return !answer->failed && (status < 400 || status == 401 || status == 403 || status == 404);
 }
 
+void KTNSURLDownload::start(bool synchronous) {
+    {
+        const std::lock_guard lock(monitor());
+        double &timeout = m_request.timeoutSeconds;
+        if (MainLoop::shared().isMainThread() && (timeout <= 0 || timeout > longestWaitOfMainThread))
+            timeout = longestWaitOfMainThread;
+    }
+    recordForNextLaunch(request());
+    if (synchronous)
+        return setupAndStartDownload();
+    // Getting the body from the cloud and asking the server what it understands may take a while.
+    DispatchQueue::global()->async([self = sharedFrom(this)] { self->setupAndStartDownload(); });
+}
+
 void KTNSURLDownload::setupAndStartDownload() {
     const auto self = sharedFrom(this);
     HttpTransferOptions options;
@@ -190,10 +205,6 @@ void KTNSURLDownload::setupAndStartDownload() {
         m_progress->setBackgroundTask(true);
 
     HttpRequest request = this->request();
-    if (MainLoop::shared().isMainThread() &&
-        (request.timeoutSeconds <= 0 || request.timeoutSeconds > longestWaitOfMainThread))
-        request.timeoutSeconds = longestWaitOfMainThread;
-    recordForNextLaunch(request);
     if (!options.bodyFile.isEmpty() && serverUnderstandsContinue(request))
         request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
     {

@@ -9,8 +9,8 @@ class KTNSURLDownload;
 
 inline const QString KTNSURLDownloadErrorDomain = QStringLiteral("KTNSURLDownloadErrorDomain");
 
-/// Hears of a transfer, on the transfer's own queue, or on the thread that starts it. Whoever waits for the
-/// transfer may go on before the last call comes.
+/// Hears of a transfer, never on the main thread unless that one waits for the transfer. Whoever waits for it
+/// may go on before the last call comes.
 class KTNSURLDownloadDelegate {
 public:
     using Transfer = std::shared_ptr<KTNSURLDownload>;
@@ -144,6 +144,7 @@ private:
     int highestWantedStatus() const { return m_accept400Responses ? 499 : 399; }
     bool isUnwanted(const HttpResponse &response) const { return response.status > highestWantedStatus(); }
     bool claimStart();
+    void start(bool synchronous);
     void setupAndStartDownload();
     /// False when there is none to send.
     bool prepareBodyFile(QString *path);

@@ -5,13 +5,13 @@
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Network/NetworkRoute.h"
 #include "Platform/Network/TransferThread.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <unistd.h>
@@ -171,13 +171,10 @@ private:
         // A transfer that ends while its server's name is still being looked up would hold up all others.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_COOKIEFILE, "");
-        const long seconds = static_cast<long>(std::ceil(timeoutSeconds()));
-        set(CURLOPT_CONNECTTIMEOUT, seconds);
-        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-        set(CURLOPT_LOW_SPEED_TIME, seconds);
-        // libcurl looks at the speed of some seconds together, and so notices late that nothing moves.
+        set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(std::ceil(timeoutSeconds())));
+        // libcurl would judge by the speed, and so end slow transfers that live.
         m_moved = 0;
-        m_movedAt = std::chrono::steady_clock::now();
+        m_movedAt = MainLoop::shared().uptime();
         set(CURLOPT_NOPROGRESS, 0L);
         set(CURLOPT_XFERINFOFUNCTION, &CurlTransfer::bytesMoved);
         set(CURLOPT_XFERINFODATA, this);
@@ -271,11 +268,10 @@ private:
     /// Comes at least every second.
     static int bytesMoved(void *context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
         auto *const self = static_cast<CurlTransfer *>(context);
-        const auto now = std::chrono::steady_clock::now();
+        const double now = MainLoop::shared().uptime();
         if (std::exchange(self->m_moved, received + sent) != received + sent)
             self->m_movedAt = now;
-        const std::chrono::duration<double> still = now - self->m_movedAt;
-        return still.count() > self->timeoutSeconds();
+        return now - self->m_movedAt > self->timeoutSeconds();
     }
 
     static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
@@ -305,8 +301,11 @@ private:
     static size_t headerArrived(char *bytes, size_t one, size_t count, void *context) {
         auto *const self = static_cast<CurlTransfer *>(context);
         const QByteArray line = QByteArray(bytes, static_cast<qsizetype>(one * count)).trimmed();
-        if (line.startsWith("HTTP/")) {
+        if (line.isEmpty()) {
+            self->m_hasAllFields = true;
+        } else if (line.startsWith("HTTP/")) {
             self->m_response = {};
+            self->m_hasAllFields = false;
         } else if (const qsizetype colon = line.indexOf(':'); colon > 0) {
             const QByteArray value = line.mid(colon + 1).trimmed();
             const QString text = QString::fromUtf8(value);
@@ -348,8 +347,12 @@ private:
         m_response.url = m_url;
         m_response.status = static_cast<int>(status);
         bool isNumber = false;
-        const qint64 length =
-            m_response.headers.value(QStringLiteral("Content-Length")).toLongLong(&isNumber);
+        const QString lengths = m_response.headers.value(QStringLiteral("Content-Length"));
+        const qint64 length = lengths.toLongLong(&isNumber);
+        // Of two lengths, one would cut the body short.
+        const QStringList parts = lengths.split(QStringLiteral(", "));
+        if (parts.count(parts.first()) < parts.size())
+            m_error = Error::url(UrlError::CannotParseResponse);
         // A packed body's length tells nothing of what will arrive.
         const bool isPacked = m_response.headers.contains(QStringLiteral("Content-Encoding"));
         m_response.expectedContentLength = isNumber && length >= 0 && !isPacked ? length : -1;
@@ -382,8 +385,12 @@ private:
         // A server may answer that it doesn't take a body before that has come, and hang up.
         const bool wasRefused =
             m_toSend > 0 && statusOf() >= 300 && (result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR);
-        if (m_answer == Answer::Unknown && (result == CURLE_OK || wasRefused) && statusOf() > 0)
+        if (m_answer == Answer::Unknown && (result == CURLE_OK || wasRefused) && statusOf() > 0) {
+            // To libcurl, a server that hangs up amid the fields has answered.
+            if (!m_hasAllFields)
+                return end(Error::url(UrlError::NetworkConnectionLost));
             readAnswer();
+        }
         if (m_error)
             return end(m_error);
         if (m_answer == Answer::Final && isUnwanted())
@@ -405,8 +412,32 @@ private:
                 });
             return send();
         case Answer::Final:
-            return end({});
+            // Whatever the server says then, it hasn't got the whole body.
+            if (m_response.status < 400 && !isBodySent())
+                return end(Error::url(UrlError::NetworkConnectionLost));
+            return end(isAnswerToRequest() ? Error() : Error::url(UrlError::BadServerResponse));
         }
+    }
+
+    /// Not a part that would pass for the whole, or a promise of something elsewhere.
+    bool isAnswerToRequest() const {
+        const auto asks = [&](const char *name) {
+            return m_options.request.headers.contains(QString::fromLatin1(name));
+        };
+        switch (m_response.status) {
+        case 206:
+            return asks("Range");
+        case 304:
+            return asks("If-Modified-Since") || asks("If-None-Match");
+        default:
+            return m_response.status < 300 || m_response.status >= 400;
+        }
+    }
+
+    bool isBodySent() const {
+        curl_off_t sent = 0;
+        curl_easy_getinfo(m_handle, CURLINFO_SIZE_UPLOAD_T, &sent);
+        return m_method == u"HEAD" || sent >= m_toSend;
     }
 
     long statusOf() const {
@@ -487,8 +518,9 @@ private:
     std::atomic<bool> m_progressIsDue = false;
     HttpResponse m_response;
     Answer m_answer = Answer::Unknown;
+    bool m_hasAllFields = false;
     curl_off_t m_moved = 0;
-    std::chrono::steady_clock::time_point m_movedAt;
+    double m_movedAt = 0;
     int m_redirects = 0;
     int m_logins = 0;
     unsigned long m_loginMethod = 0;

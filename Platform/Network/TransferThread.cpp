@@ -61,8 +61,9 @@ void TransferThread::run() {
             finished(result);
             anyFinished = true;
         }
+        // Running transfers look every second whether they still live.
         if (!anyFinished)
-            curl_multi_poll(m_multi, nullptr, 0, 60000, nullptr);
+            curl_multi_poll(m_multi, nullptr, 0, m_running.empty() ? 60000 : 1000, nullptr);
     }
 }
 

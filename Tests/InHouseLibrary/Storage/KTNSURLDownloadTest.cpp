@@ -3,8 +3,10 @@
 
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QTemporaryDir>
@@ -250,6 +252,23 @@ TEST_F(KTNSURLDownloadTest, CanBeCancelledAndWaitedForInItsOwnCallbacks) {
     early->cancel();
     early->getSynchronousData();
     EXPECT_TRUE(early->error().isCancelled());
+}
+
+TEST_F(KTNSURLDownloadTest, StartsAnUploadWithoutWaitingForTheServer) {
+    MainLoop::shared().useManualClock(); // So that no waiting ever ends.
+    ScriptedServer silent([](ServerConnection &client) { client.read(1 << 30); });
+    const Url source = file("silent");
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("sound", source.path()));
+    const auto upload =
+        make<KTNSURLDownload>(HttpRequest{.url = Url::fromString(silent.address), .method = "PUT"}, source,
+            QString(), nullptr, nullptr);
+    Semaphore ended;
+    upload->getDataWithHandler([&](const QByteArray &, const Error &) { ended.signal(); });
+    EXPECT_FALSE(upload->progress()->isStopped());
+    upload->cancel();
+    ended.wait();
+    EXPECT_TRUE(upload->error().isCancelled());
+    MainLoop::shared().useSystemClock();
 }
 
 TEST_F(KTNSURLDownloadTest, GoesOnWhileTheNameOfACancelledOneIsLookedUp) {

@@ -1,0 +1,157 @@
+// Labels: threads
+#include "Platform/Network/HttpTransfer.h"
+
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Tests/Support/ScriptedServer.h"
+
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "Tests/Support/QtPrinters.h"
+
+namespace {
+struct Outcome {
+    Error error;
+    QByteArray data;
+    HttpResponse response;
+};
+
+Outcome run(const HttpTransferOptions &options) {
+    Outcome outcome;
+    Semaphore ended;
+    HttpTransfer::create(
+        options, {.response = [&](const HttpResponse &response) { outcome.response = response; },
+                     .finished =
+                         [&](const Error &error, const QByteArray &data) {
+                             outcome.error = error;
+                             outcome.data = data;
+                             ended.signal();
+                         }})
+        ->resume();
+    ended.wait();
+    return outcome;
+}
+
+TEST(HttpTransferTest, AnUploadIsSentWhenAllOfItIs) {
+    const QByteArray body(20000000, 'a');
+    const struct {
+        const char *name;
+        qsizetype read;
+        QByteArray answer;
+        bool isSent;
+        bool waits = false;
+    } cases[] = {
+        {"read", body.size(), "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n", true},
+        {"answered unread", 0, "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n", false},
+        {"answered unread, hangs up", 0, "HTTP/1.1 201 Created\r\nConnection: close\r\n\r\n", false},
+        {"answered half-way", 1000000, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", false},
+        {"answered without asking for it", 0, "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n", false,
+            true},
+        {"moved to nowhere", body.size(), "HTTP/1.1 302 Found\r\nContent-Length: 0\r\n\r\n", false},
+        {"half the answer's fields", body.size(), "HTTP/1.1 201 Created\r\nContent-Le", false},
+        {"asked for", body.size(), "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n", true, true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        ScriptedServer server([&](ServerConnection &client) {
+            client.readHead();
+            if (c.waits && c.read > 0)
+                client.write("HTTP/1.1 100 Continue\r\n\r\n");
+            client.read(c.read);
+            client.write(c.answer);
+        });
+        HttpRequest request = {.url = Url::fromString(server.address + "/x"), .method = "PUT", .body = body};
+        if (c.waits)
+            request.headers.set("Expect", "100-continue");
+        const Outcome outcome = run({.request = request});
+        EXPECT_EQ(!outcome.error, c.isSent) << outcome.error.localizedDescription().toStdString();
+        EXPECT_TRUE(c.isSent || outcome.error.domain() == UrlErrorDomain);
+    }
+}
+
+TEST(HttpTransferTest, AFileIsWholeOrDoesntCome) {
+    QTemporaryDir folder;
+    FileManager &files = FileManager::defaultManager();
+    const QString file = folder.filePath("file");
+    const struct {
+        const char *name;
+        QByteArray answer;
+        /// Null for none.
+        QByteArray contents;
+    } cases[] = {
+        {"whole", "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", "hello"},
+        {"without a length", "HTTP/1.1 200 OK\r\n\r\nhello", "hello"},
+        {"empty", "HTTP/1.1 204 No Content\r\n\r\n", ""},
+        {"longer than told", "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello, and more", "hello"},
+        {"shorter than told", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhello", {}},
+        {"two lengths", "HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Length: 3\r\n\r\nhello", {}},
+        {"no number", "HTTP/1.1 200 OK\r\nContent-Length: -5\r\n\r\nhello", {}},
+        {"chunks", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n0\r\n\r\n", "hello"},
+        {"chunks without an end", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", {}},
+        {"half the fields", "HTTP/1.1 200 OK\r\nContent-Le", {}},
+        {"nothing", "", {}},
+        {"a part nobody asked for",
+            "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-4/9\r\nContent-Length: 5\r\n\r\nhello",
+            {}},
+        {"not modified since never", "HTTP/1.1 304 Not Modified\r\n\r\n", {}},
+        {"moved to nowhere", "HTTP/1.1 302 Found\r\nContent-Length: 5\r\n\r\nhello", {}},
+        {"moved out of the web", "HTTP/1.1 302 Found\r\nLocation: file:///etc/passwd\r\n\r\n", {}},
+        {"moved to itself", "HTTP/1.1 302 Found\r\nLocation: /\r\nContent-Length: 0\r\n\r\n", {}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        ScriptedServer server([&](ServerConnection &client) {
+            client.readHead();
+            client.write(c.answer);
+        });
+        files.writeFile("old", file);
+        const HttpRequest request = {.url = Url::fromString(server.address)};
+        const Outcome outcome = run({.request = request, .destinationFile = file});
+        EXPECT_EQ(!outcome.error, !c.contents.isNull()) << outcome.error.localizedDescription().toStdString();
+        EXPECT_EQ(files.contentsOfFile(file), c.contents.isNull() ? "old" : c.contents);
+        EXPECT_EQ(files.contentsOfFolder(folder.path()), QStringList("file"));
+    }
+}
+
+TEST(HttpTransferTest, GoesOnAsLongAsSomethingComes) {
+    MainLoop::shared().useManualClock();
+    Semaphore next, arrived;
+    ScriptedServer server([&](ServerConnection &client) {
+        client.readHead();
+        client.write("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\n");
+        for (int byte = 0; byte < 20; ++byte) {
+            next.wait();
+            client.write("x");
+        }
+        client.read(1);
+    });
+    Semaphore ended;
+    Error error;
+    QByteArray data;
+    const auto transfer = HttpTransfer::create({.request = {.url = Url::fromString(server.address)}},
+        {.progress = [&](const HttpTransfer::Counts &) { arrived.signal(); },
+            .finished =
+                [&](const Error &reason, const QByteArray &received) {
+                    error = reason;
+                    data = received;
+                    ended.signal();
+                }});
+    transfer->resume();
+    for (int byte = 0; byte < 20; ++byte) {
+        next.signal();
+        arrived.wait();
+        MainLoop::shared().advance(55);
+    }
+    EXPECT_FALSE(ended.wait(0));
+    // The last byte may be looked at later than it came.
+    do
+        MainLoop::shared().advance(61);
+    while (!ended.wait(1));
+    EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::TimedOut));
+    EXPECT_EQ(data.size(), 20);
+    MainLoop::shared().useSystemClock();
+}
+} // namespace
