@@ -7,7 +7,11 @@
 #include "Quillar/QLBytes.h"
 #include "Quillar/QLLog.h"
 
+const QString QLArchive::errorDomain = QStringLiteral("QLErrorDomain");
+
 namespace {
+constexpr qsizetype mostKnownFolders = 10000;
+
 /// A dangling link counts too.
 bool isTaken(const QString &path) {
     return !FileManager::defaultManager().attributesOfItem(path).isEmpty();
@@ -192,7 +196,7 @@ QString QLArchive::description() const {
 Error QLArchive::newErrorWithDescription(const QString &message, int line) {
     QLLog::sharedInstance().logFile(
         QStringLiteral("QLFileArchive"), static_cast<unsigned long>(line), QLLog::Error, message);
-    return Error(QStringLiteral("QLErrorDomain"), 1, message);
+    return Error(errorDomain, 1, message);
 }
 
 bool QLArchive::readCentralDirectory(const QLSource &source) {
@@ -230,39 +234,67 @@ bool QLArchive::readCentralDirectory(const QLSource &source) {
     return true;
 }
 
-QByteArray QLArchive::endWithHeader(
-    const std::shared_ptr<QLCDHeader> &header, quint64 offset, QLCDTrailer &trailer) const {
+QLCDTrailer QLArchive::trailerAt(quint64 offset, const std::shared_ptr<QLCDHeader> &added) const {
+    QLCDTrailer trailer = m_cdTrailer;
+    trailer.offsetOfStartOfCentralDirectory = offset;
+    trailer.totalNumberOfCentralDirectoryEntries = m_centralDirectory.size();
+    if (added) {
+        trailer.sizeOfCentralDirectory += static_cast<quint64>(added->data().size());
+        ++trailer.totalNumberOfCentralDirectoryEntries;
+    }
+    trailer.numberOfCentralDirectoryEntriesOnThisDisk = trailer.totalNumberOfCentralDirectoryEntries;
+    return trailer;
+}
+
+QByteArray QLArchive::endAt(quint64 offset, const std::shared_ptr<QLCDHeader> &added) const {
+    const QLCDTrailer trailer = trailerAt(offset, added);
+    const QByteArray records = endRecords(trailer, added);
     QByteArray end;
-    end.reserve(static_cast<qsizetype>(trailer.sizeOfCentralDirectory + header->length() + 256));
+    end.reserve(static_cast<qsizetype>(trailer.sizeOfCentralDirectory) + records.size());
     for (const auto &present : m_centralDirectory)
         end.append(present->data());
-    end.append(header->data());
-    trailer.offsetOfStartOfCentralDirectory = offset;
-    trailer.sizeOfCentralDirectory = static_cast<quint64>(end.size());
-    trailer.totalNumberOfCentralDirectoryEntries = m_centralDirectory.size() + 1;
-    trailer.numberOfCentralDirectoryEntriesOnThisDisk = trailer.totalNumberOfCentralDirectoryEntries;
-    if (m_useZip64Extensions || header->useZip64Extensions() || trailer.useZip64Extensions()) {
-        QLCDTrailer64Locator locator;
-        locator.offsetOfStartOfCentralDirectoryTrailer64 = offset + trailer.sizeOfCentralDirectory;
+    if (added)
+        end.append(added->data());
+    return end.append(records);
+}
+
+QByteArray QLArchive::endRecords(const QLCDTrailer &trailer, const std::shared_ptr<QLCDHeader> &added) const {
+    QByteArray end;
+    if (m_useZip64Extensions || (added && added->useZip64Extensions()) || trailer.useZip64Extensions()) {
         QLCDTrailer64 trailer64;
-        trailer64.offsetOfStartOfCentralDirectory = offset;
+        trailer64.offsetOfStartOfCentralDirectory = trailer.offsetOfStartOfCentralDirectory;
         trailer64.sizeOfCentralDirectory = trailer.sizeOfCentralDirectory;
         trailer64.totalNumberOfCentralDirectoryEntries = trailer.totalNumberOfCentralDirectoryEntries;
         trailer64.numberOfCentralDirectoryEntriesOnThisDisk = trailer.totalNumberOfCentralDirectoryEntries;
-        end.append(trailer64.data());
-        end.append(locator.data());
+        QLCDTrailer64Locator locator;
+        locator.offsetOfStartOfCentralDirectoryTrailer64 =
+            trailer.offsetOfStartOfCentralDirectory + trailer.sizeOfCentralDirectory;
+        end = trailer64.data() + locator.data();
     }
-    end.append(trailer.data());
-    return end;
+    return end + trailer.data();
 }
 
-void QLArchive::addHeader(const std::shared_ptr<QLCDHeader> &header, const QLCDTrailer &trailer) {
-    m_centralDirectory.push_back(header);
-    m_cdTrailer = trailer;
-    m_useZip64Extensions |= header->useZip64Extensions() || trailer.useZip64Extensions();
+void QLArchive::setDirectory(quint64 offset, const std::shared_ptr<QLCDHeader> &added) {
+    m_cdTrailer = trailerAt(offset, added);
+    if (added)
+        m_centralDirectory.push_back(added);
+    m_useZip64Extensions |= (added && added->useZip64Extensions()) || m_cdTrailer.useZip64Extensions();
 }
 
-QString QLArchive::pathInFolder(const QString &folder, const QString &entryName, bool isFolder) {
+bool QLArchive::overlaps(const QLCDHeader &header, quint64 end) const {
+    if (m_localOffsets.size() < m_centralDirectory.size()) {
+        while (m_localOffsets.size() < m_centralDirectory.size())
+            m_localOffsets.push_back(m_centralDirectory[m_localOffsets.size()]->localHeaderOffset());
+        std::sort(m_localOffsets.begin(), m_localOffsets.end());
+    }
+    const auto [own, next] =
+        std::equal_range(m_localOffsets.begin(), m_localOffsets.end(), header.localHeaderOffset());
+    return next - own > 1 || (next != m_localOffsets.end() && end > *next) ||
+           end > m_cdTrailer.offsetOfStartOfCentralDirectory;
+}
+
+QString QLArchive::pathInFolder(
+    const QString &folder, const QString &entryName, bool isFolder, QSet<QString> *knownFolders) {
     // The system would end the path at a null character, be it in the middle of a name.
     if (entryName.contains(QChar::Null))
         return {};
@@ -278,11 +310,24 @@ QString QLArchive::pathInFolder(const QString &folder, const QString &entryName,
     }
     if (parts.isEmpty() && !isFolder)
         return {};
-    QString path = folder;
-    for (qsizetype index = 0; index < parts.size(); ++index) {
-        if (index > 0 && ql_isSymLinkAtPath(path))
+    const QString path = Paths::appendingPathComponent(folder, parts.join(QLatin1Char('/')));
+    // From the innermost one up to the first that is known. Only a folder that is there can't become a link.
+    QStringList found;
+    for (QString parent = path; parts.size() > 1; parts.removeLast()) {
+        parent.truncate(parent.lastIndexOf(QLatin1Char('/')));
+        if (knownFolders && knownFolders->contains(parent))
+            break;
+        const QVariant type =
+            FileManager::defaultManager().attributesOfItem(parent).value(FileAttribute::type);
+        if (type == FileAttribute::typeSymbolicLink)
             return {};
-        path = Paths::appendingPathComponent(path, parts[index]);
+        if (type == FileAttribute::typeDirectory)
+            found.append(parent);
+    }
+    if (knownFolders) {
+        if (knownFolders->size() > mostKnownFolders)
+            knownFolders->clear();
+        knownFolders->unite({found.begin(), found.end()});
     }
     return path;
 }

@@ -4,6 +4,8 @@
 #include "Quillar/QLCDTrailer.h"
 #include "Quillar/QLFiles.h"
 
+#include <QSet>
+
 #include <vector>
 
 class QLArchive;
@@ -34,6 +36,8 @@ public:
 /// Not safe for use from two threads at once; whoever shares an archive holds its monitor().
 class QLArchive : public Object {
 public:
+    static const QString errorDomain;
+
     void setInvoker(const std::weak_ptr<QLInvoker> &invoker) { m_invoker = invoker; }
     void setDelegate(const std::weak_ptr<QLArchiveDelegate> &delegate) { m_delegate = delegate; }
     const QString &archivePath() const { return m_archivePath; }
@@ -87,14 +91,22 @@ public:
 
 protected:
     bool readCentralDirectory(const QLSource &source);
-    /// The new directory and end records, to stand at the offset, for this archive and one more entry. The
-    /// trailer is a copy of this archive's, and becomes the new one.
-    QByteArray endWithHeader(
-        const std::shared_ptr<QLCDHeader> &header, quint64 offset, QLCDTrailer &trailer) const;
-    void addHeader(const std::shared_ptr<QLCDHeader> &header, const QLCDTrailer &trailer);
+    /// The end record for a directory at the offset, with one more header if one is given.
+    QLCDTrailer trailerAt(quint64 offset, const std::shared_ptr<QLCDHeader> &added = nullptr) const;
+    /// That directory, and what follows it in the file.
+    QByteArray endAt(quint64 offset, const std::shared_ptr<QLCDHeader> &added = nullptr) const;
+    /// Only what follows it.
+    QByteArray endRecords(const QLCDTrailer &trailer, const std::shared_ptr<QLCDHeader> &added) const;
+    /// The directory stands at the offset now, with one more header if one is given.
+    void setDirectory(quint64 offset, const std::shared_ptr<QLCDHeader> &added = nullptr);
+    /// Whether an entry whose data end there shares bytes with another one or with the directory, as only
+    /// archives do that were made to fill disks.
+    bool overlaps(const QLCDHeader &header, quint64 end) const;
     /// Where an entry of this name belongs in the folder. Null when the name leads out of it, be it through a
-    /// link that was extracted before. The folder itself is the place for another folder only.
-    static QString pathInFolder(const QString &folder, const QString &entryName, bool isFolder);
+    /// link that was extracted before. The folder itself is the place for another folder only. Who asks for
+    /// many entries keeps the folders that were found to be no links.
+    static QString pathInFolder(const QString &folder, const QString &entryName, bool isFolder,
+        QSet<QString> *knownFolders = nullptr);
 
     /// The name of a source below the base folder; the whole path of one that isn't. Empty for the base
     /// itself.
@@ -111,6 +123,8 @@ private:
     std::weak_ptr<QLInvoker> m_invoker;
     std::weak_ptr<QLArchiveDelegate> m_delegate;
     std::vector<std::shared_ptr<QLCDHeader>> m_centralDirectory;
+    /// Where the local headers are, sorted; as many as were needed so far.
+    mutable std::vector<quint64> m_localOffsets;
     QLCDTrailer m_cdTrailer;
     double m_throttleThreadSleepTime = 0;
     bool m_useZip64Extensions = false;

@@ -30,8 +30,10 @@ std::optional<QByteArray> QLDataArchive::inflateFile(
         auto local = QLLFHeader::recordWithData(m_data, header.localHeaderOffset());
         if (!local || header.generalPurposeBitFlag() & QLEntryHeader::Encrypted)
             return {};
-        const QByteArray stored =
-            QLSource(m_data).bytesAt(header.localHeaderOffset() + local->length(), header.compressedSize());
+        const quint64 offset = header.localHeaderOffset() + local->length();
+        if (overlaps(header, offset + header.compressedSize()))
+            return {};
+        const QByteArray stored = QLSource(m_data).bytesAt(offset, header.compressedSize());
         if (header.compressionMethod() == QLEntryHeader::Deflated)
             bytes = ql_inflate(stored, header.uncompressedSize());
         else if (header.compressionMethod() == QLEntryHeader::Stored)
@@ -119,9 +121,9 @@ ZipArchive::Result QLDataArchive::add(
     m_data.truncate(static_cast<qsizetype>(start));
     m_data.append(local.data());
     m_data.append(data);
-    QLCDTrailer trailer = cdTrailer();
-    m_data.append(endWithHeader(header, static_cast<quint64>(m_data.size()), trailer));
-    addHeader(header, trailer);
+    const auto directory = static_cast<quint64>(m_data.size());
+    m_data.append(endAt(directory, header));
+    setDirectory(directory, header);
     return ZipArchive::Done;
 }
 

@@ -40,6 +40,9 @@ public:
 
     /// Setting it begins anew.
     void setPassword(const QString &password);
+    /// Begins anew with the password in another encoding that archives may have been made with. False when
+    /// there is none left.
+    virtual bool useOtherPasswordForm() { return false; }
     void adaptHeaderForEncryption(bool encrypted) { setEncryption(encrypted, *m_header); }
 
     /// The plain bytes of the next chunk; none with an error.

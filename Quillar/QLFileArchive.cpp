@@ -9,7 +9,8 @@
 
 namespace {
 constexpr quint64 directoryReadAhead = 1 << 16;
-}
+constexpr qsizetype emptyEnd = 512;
+} // namespace
 
 std::shared_ptr<QLFileArchive> QLFileArchive::archiveWithArchivePath(
     const QString &path, const QString &password) {
@@ -26,12 +27,34 @@ bool QLFileArchive::openArchive(const QString &path, const QString &password) {
     if (!file.open(path, DiskFile::Mode::Reading))
         return false;
     m_fileSize = file.size();
-    return m_fileSize == 0 || readCentralDirectory({file, directoryReadAhead});
+    if (m_fileSize > 0 && !readCentralDirectory({file, directoryReadAhead}))
+        return false;
+    m_end = endOfEntries(file);
+    return true;
 }
 
-QList<std::shared_ptr<ZipEntry>> QLFileArchive::entries() const {
+/// Where the directory is, or before what an interrupted addition has left there, which ends in zeros.
+quint64 QLFileArchive::endOfEntries(const DiskFile &file) const {
+    const quint64 directory = cdTrailer().offsetOfStartOfCentralDirectory;
+    const QByteArray before =
+        directory < emptyEnd ? QByteArray() : file.readAt(directory - emptyEnd, emptyEnd);
+    if (before != QByteArray(emptyEnd, '\0'))
+        return directory;
+    quint64 end = 0;
+    for (const auto &header : centralDirectory()) {
+        auto local = QLLFHeader::recordWithData(file, header->localHeaderOffset());
+        if (!local)
+            return directory;
+        const quint64 sizesBehind = header->generalPurposeBitFlag() & QLEntryHeader::SizesFollowData ? 24 : 0;
+        end = std::max(
+            end, header->localHeaderOffset() + local->length() + header->compressedSize() + sizesBehind);
+    }
+    return std::min(end, directory);
+}
+
+QList<std::shared_ptr<ZipEntry>> QLFileArchive::entries(qsizetype first) const {
     const std::lock_guard lock(monitor());
-    return {centralDirectory().begin(), centralDirectory().end()};
+    return {centralDirectory().begin() + first, centralDirectory().end()};
 }
 
 ZipArchive::Result QLFileArchive::deflateFileRelativeToPath(

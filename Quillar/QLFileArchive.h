@@ -2,10 +2,11 @@
 
 #include "Platform/Optional/ZipArchive.h"
 #include "Quillar/QLArchive.h"
+#include "Quillar/QLStream.h"
 
 /// An archive on disk, to which entries are added one at a time and from which they are extracted.
 ///
-/// After every addition the file is a complete archive.
+/// The file is a complete archive after every addition, and while one runs, too: without the new entry.
 class QLFileArchive : public QLArchive, public ZipArchive {
 public:
     /// Null when the file is no readable archive; a missing or empty one makes an empty archive.
@@ -13,7 +14,7 @@ public:
         const QString &path, const QString &password = {});
 
     std::recursive_mutex &monitor() const override { return Object::monitor(); }
-    QList<std::shared_ptr<ZipEntry>> entries() const override;
+    QList<std::shared_ptr<ZipEntry>> entries(qsizetype first) const override;
     QString generalPassword() const override { return m_generalPassword; }
 
     /// What stands at the path is written over.
@@ -23,7 +24,8 @@ public:
     Result inflateFile(const std::shared_ptr<ZipEntry> &file, const QString &path);
     /// To the place that the entry's name gives it below the folder, never outside.
     Result inflateFileToDirectory(const std::shared_ptr<ZipEntry> &file, const QString &folder);
-    /// All entries. Where names are taken in the folder, others are found.
+    /// All entries. Where names are taken in the folder, others are found. Links and names that its file
+    /// system can't hold are left out; the last call of the handler tells of one, though the result is Done.
     Result inflateToDirectory(const QString &folder, bool usingResourceFork, const Handler &handler = {});
     /// All entries, into a new folder beside the archive.
     Result inflateToDiskUsingResourceFork(bool usingResourceFork);
@@ -44,12 +46,18 @@ public:
 private:
     /// Where an entry goes: to a path that the caller vouches for, or below a folder which it must not leave.
     enum class Place { Anywhere, Folder, ExpansionFolder };
+    class Addition;
 
     bool openArchive(const QString &path, const QString &password) override;
+    quint64 endOfEntries(const DiskFile &file) const;
     Result extract(const std::shared_ptr<QLCDHeader> &header, const QString &path, const QString &password,
         const Handler &handler, Place place);
     void setAttributes(const QLCDHeader &header, const QString &path) const;
 
     QString m_generalPassword;
     quint64 m_fileSize = 0;
+    /// Where the next entry goes.
+    quint64 m_end = 0;
+    /// Made for the first file.
+    std::unique_ptr<QLDeflater> m_deflater;
 };

@@ -3,59 +3,29 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Quillar/QLEncryption.h"
-#include "Quillar/QLStream.h"
 #include "Quillar/QLWork.h"
 
 namespace {
 constexpr quint64 longestName = 0xFFFF;
-/// More than compression and encryption ever add to a file whose size is near the limit of the plain fields.
-constexpr quint64 largestOverhead = 16 << 20;
+constexpr quint64 pageSize = 4096;
+/// Directories from this size on get some room in front of them, so that they needn't move for each small
+/// entry.
+constexpr quint64 smallestWithRoom = 1 << 14;
 
-/// An archive's file, open for one more entry. Its old end is put back unless the new one is kept.
-class OpenEnd {
-public:
-    explicit OpenEnd(const QString &path)
-        : m_isNew(!FileManager::defaultManager().fileExists(path))
-        , m_path(path) {}
-    ~OpenEnd() {
-        Error error;
-        if (m_isKept)
-            return;
-        if (m_isNew)
-            FileManager::defaultManager().removeItem(m_path);
-        else if (m_file.isOpen() && m_file.writeAt(m_offset, m_end, &error))
-            m_file.truncate(m_offset + static_cast<quint64>(m_end.size()), &error);
-        if (error)
-            QLArchive::newErrorWithDescription(error.localizedDescription());
-    }
+/// More than compression and encryption ever make of so many bytes.
+quint64 largestPacked(quint64 size) {
+    return size + size / 256 + 1024;
+}
 
-    /// Fails when the file isn't the one that was read: what others added would be lost.
-    bool open(quint64 offset, quint64 expectedSize, Error &error) {
-        DiskFile file;
-        if (!ql_newFileHandleForWritingAtPath(file, m_path, &error))
-            return false;
-        if (file.size() != expectedSize) {
-            error = QLArchive::newErrorWithDescription(format("Archive was changed meanwhile: %@", m_path));
-            return false;
-        }
-        m_offset = offset;
-        m_end = file.readAt(offset, file.size() - offset, &error);
-        if (m_end.isNull())
-            return false;
-        m_file = std::move(file);
-        return true;
-    }
-    DiskFile &file() { return m_file; }
-    void keep() { m_isKept = true; }
+quint64 roomBefore(quint64 directorySize) {
+    return directorySize < smallestWithRoom ? 0 : directorySize / 8;
+}
 
-private:
-    const bool m_isNew;
-    const QString m_path;
-    quint64 m_offset = 0;
-    QByteArray m_end;
-    DiskFile m_file;
-    bool m_isKept = false;
-};
+/// Where something can be written at or behind the place so that all of it arrives in one moment, if it's
+/// short enough for that.
+quint64 undividedPlace(quint64 place, quint64 size) {
+    return size <= pageSize && place % pageSize + size > pageSize ? (place / pageSize + 1) * pageSize : place;
+}
 
 /// The CRC of the whole file, or none when the work is cancelled or the file can't be read.
 std::optional<quint32> crcOf(const DiskFile &file, const QLWork &work) {
@@ -72,7 +42,7 @@ std::optional<quint32> crcOf(const DiskFile &file, const QLWork &work) {
 
 /// Compresses the whole source, encrypts it if need be and hands it to `write`. Sets the header's CRC.
 ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHeader &local,
-    QLEncryption *encryption, QLWork &work, const QLStreamSink &write, Error &error) {
+    QLDeflater &deflater, QLEncryption *encryption, QLWork &work, const QLStreamSink &write, Error &error) {
     const auto failed = [&](const QString &message, int line = __builtin_LINE()) {
         error = QLArchive::newErrorWithDescription(message, line);
         return ZipArchive::Failed;
@@ -85,7 +55,7 @@ ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHea
     };
     const auto storeMore = [&](QByteArrayView bytes) { return store(bytes, true); };
 
-    QLDeflater deflater;
+    deflater.reset();
     quint32 crc = 0;
     for (bool isLast = false; !isLast;) {
         const quint64 count = std::min(work.remaining(), QLWork::chunkSize);
@@ -115,6 +85,134 @@ ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHea
     return ZipArchive::Done;
 }
 } // namespace
+
+/// The archive's file while it gets one more entry. Readers go by the last end record in a file. So before
+/// anything is written over the directory, a copy of it is put so far behind that the entry and the new
+/// directory fit in between; cutting the copy off is what makes the new one count.
+class QLFileArchive::Addition {
+public:
+    explicit Addition(QLFileArchive &archive)
+        : m_archive(archive)
+        , m_isNew(!FileManager::defaultManager().fileExists(archive.archivePath()))
+        , m_start(archive.m_end)
+        , m_oldSize(archive.m_fileSize)
+        , m_directory(archive.cdTrailer().offsetOfStartOfCentralDirectory) {}
+
+    ~Addition() {
+        Error error;
+        if (!m_isKept && !undo(&error))
+            newErrorWithDescription(error.localizedDescription());
+    }
+
+    /// `size` is the most that the entry may take. Fails when the file isn't the one that was read: what
+    /// others added would be lost.
+    bool open(quint64 size, Error &error) {
+        const QString &path = m_archive.archivePath();
+        if (m_isNew && !ql_createFolderOfPath(path, &error))
+            return false;
+        DiskFile file;
+        if (!file.openLocked(path, m_isNew ? DiskFile::Mode::Creating : DiskFile::Mode::Writing, &error))
+            return false;
+        if (file.size() != m_oldSize) {
+            error = newErrorWithDescription(format("Archive was changed meanwhile: %@", path));
+            return false;
+        }
+        m_file = std::move(file);
+        if (m_oldSize == 0 || size <= m_directory - m_start)
+            return true;
+        m_overwritten = m_file.readAt(m_start, m_oldSize - m_start, &error);
+        if (m_overwritten.isNull())
+            return false;
+        const quint64 directorySize = m_archive.cdTrailer().sizeOfCentralDirectory + size;
+        const quint64 end = m_start + size + roomBefore(directorySize) + directorySize;
+        return writeBehind(end + m_archive.cdTrailer().length(), nullptr, &error);
+    }
+
+    quint64 start() const { return m_start; }
+
+    bool write(quint64 offset, QByteArrayView bytes, Error *error) {
+        const bool fits = m_oldSize == 0 || offset + static_cast<quint64>(bytes.size()) <= m_directory;
+        return fits ? m_file.writeAt(offset, bytes, error)
+                    : fail(error, newErrorWithDescription(QStringLiteral("Error in deflate")));
+    }
+
+    /// Makes the entry, which ends there, part of the archive.
+    bool finish(const std::shared_ptr<QLCDHeader> &header, quint64 end, Error *error) {
+        const quint64 room = roomBefore(m_archive.trailerAt(0, header).sizeOfCentralDirectory);
+        const bool hasRoom = m_oldSize > 0 && m_overwritten.isNull() && m_directory - end <= room;
+        if (hasRoom && append(header, end))
+            return true;
+        const quint64 place = end + room;
+        const QByteArray directory = m_archive.endAt(place, header);
+        const quint64 size = place + static_cast<quint64>(directory.size());
+        if (m_oldSize > 0 && size > m_directory) {
+            if (!writeBehind(size, header, error))
+                return false;
+            // It counts from now on; only its place may get better.
+            keep(m_directory, m_file.size(), end, header);
+        }
+        if (m_file.writeAt(place, directory, error) && m_file.truncate(size, error)) {
+            keep(place, size, end, m_isKept ? nullptr : header);
+            return true;
+        }
+        return m_isKept;
+    }
+
+private:
+    /// Writes the directory and the end record at or behind a place and behind the file's end.
+    bool writeBehind(quint64 place, const std::shared_ptr<QLCDHeader> &header, Error *error) {
+        place = std::max(place, m_oldSize);
+        const auto size = static_cast<quint64>(m_archive.endAt(place, header).size());
+        place = undividedPlace(place, size);
+        if (!m_file.writeAt(place, m_archive.endAt(place, header), error))
+            return false;
+        m_directory = place;
+        return true;
+    }
+
+    /// Adds the header to the directory where that stands, if it can be done in one moment.
+    bool append(const std::shared_ptr<QLCDHeader> &header, quint64 end) {
+        const quint64 place = m_directory + m_archive.cdTrailer().sizeOfCentralDirectory;
+        const QByteArray bytes =
+            header->data() + m_archive.endRecords(m_archive.trailerAt(m_directory, header), header);
+        const quint64 size = place + static_cast<quint64>(bytes.size());
+        if (undividedPlace(place, size - place) != place || size - place > pageSize || size < m_oldSize ||
+            !m_file.writeAt(place, bytes))
+            return false;
+        keep(m_directory, size, end, header);
+        return true;
+    }
+
+    void keep(quint64 directory, quint64 size, quint64 end, const std::shared_ptr<QLCDHeader> &header) {
+        m_archive.setDirectory(directory, header);
+        m_archive.m_fileSize = size;
+        m_archive.m_end = end;
+        m_isKept = true;
+    }
+
+    bool undo(Error *error) {
+        if (m_isNew)
+            return !m_file.isOpen() ||
+                   FileManager::defaultManager().removeItem(m_archive.archivePath(), error);
+        if (!m_file.isOpen() || ((m_overwritten.isNull() || m_file.writeAt(m_start, m_overwritten, error)) &&
+                                    m_file.truncate(m_oldSize, error)))
+            return true;
+        // Then the copy is the directory.
+        keep(m_directory, m_file.size(), m_start, nullptr);
+        return false;
+    }
+
+    QLFileArchive &m_archive;
+    const bool m_isNew;
+    const quint64 m_start;
+    const quint64 m_oldSize;
+    /// Where the one is that counts.
+    quint64 m_directory;
+    /// What stood where the entry goes, once something may be written over it.
+    QByteArray m_overwritten;
+    DiskFile m_file;
+    bool m_isKept = false;
+};
 
 ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString &pathInArchive, bool,
     const QString &password, EncryptionType encryptionType, const Handler &handler) {
@@ -149,7 +247,7 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
     if (pathInArchive.isEmpty() || local.filenameLength() > longestName)
         return failed(format("No name for an entry: %@", pathInArchive));
     local.setUncompressedSize(work.remaining());
-    if (work.remaining() >= QLEntryHeader::zip64Limit - largestOverhead)
+    if (largestPacked(work.remaining()) >= QLEntryHeader::zip64Limit)
         local.reserveZip64Extensions();
 
     std::unique_ptr<QLEncryption> encryption;
@@ -170,43 +268,37 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
         }
     }
 
-    const quint64 start = cdTrailer().offsetOfStartOfCentralDirectory;
-    OpenEnd end(archivePath());
-    if (!end.open(start, m_fileSize, error))
+    Addition addition(*this);
+    const auto headerSize = static_cast<quint64>(local.data().size());
+    if (!addition.open(headerSize + largestPacked(work.remaining()), error))
         return work.finish(Failed, error);
-    const quint64 dataStart = start + static_cast<quint64>(local.data().size());
-    quint64 size = 0;
+    const quint64 start = addition.start();
+    quint64 end = start + headerSize;
     const auto write = [&](QByteArrayView bytes) {
-        const quint64 place = dataStart + std::exchange(size, size + static_cast<quint64>(bytes.size()));
-        return end.file().writeAt(place, bytes, &error);
+        return addition.write(std::exchange(end, end + static_cast<quint64>(bytes.size())), bytes, &error);
     };
 
     if (!source.isOpen()) {
         if (!write(link))
             return work.finish(Failed, error);
         local.setCrc(ql_crc32(link));
-        local.setCompressedSize(size);
+        local.setCompressedSize(static_cast<quint64>(link.size()));
         local.setCompressionMethod(QLEntryHeader::Stored);
         local.setVersionNeededToExtract(10);
-        work.didProcess(size);
+        work.didProcess(static_cast<quint64>(link.size()));
     } else {
-        const Result result = packFile(source, path, local, encryption.get(), work, write, error);
+        if (!m_deflater)
+            m_deflater = std::make_unique<QLDeflater>();
+        const Result result =
+            packFile(source, path, local, *m_deflater, encryption.get(), work, write, error);
         if (result != Done)
             return work.finish(result, error);
-        local.setCompressedSize(size);
+        local.setCompressedSize(end - start - headerSize);
     }
 
     const auto header = QLCDHeader::headerForLocalHeader(local, start);
     header->setExternalFileAttributes(ql_externalFileAttributesFor(attributes));
-    QLCDTrailer trailer = cdTrailer();
-    const quint64 directory = dataStart + size;
-    const QByteArray newEnd = endWithHeader(header, directory, trailer);
-    const quint64 fileSize = directory + static_cast<quint64>(newEnd.size());
-    if (!end.file().writeAt(directory, newEnd, &error) || !end.file().writeAt(start, local.data(), &error) ||
-        !end.file().truncate(fileSize, &error))
+    if (!addition.write(start, local.data(), &error) || !addition.finish(header, end, &error))
         return work.finish(Failed, error);
-    end.keep();
-    m_fileSize = fileSize;
-    addHeader(header, trailer);
     return work.finish(Done);
 }

@@ -10,8 +10,8 @@
 namespace {
 constexpr quint64 longestLink = 4096;
 
-/// Where an entry's plain bytes go; false, with the error written, when they can't.
-using Sink = std::function<bool(QByteArrayView bytes, Error &error)>;
+/// Takes an entry's plain bytes, which belong at the place; false, with the error written, when it can't.
+using Sink = std::function<bool(quint64 place, QByteArrayView bytes, Error &error)>;
 
 /// The method of the data beneath an encryption.
 quint64 methodOf(const QLCDHeader &header, const QLEncryption *encryption) {
@@ -37,7 +37,7 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
     quint32 crc = 0;
     const auto take = [&](QByteArrayView bytes) {
         const auto size = static_cast<quint64>(bytes.size());
-        if (size > header.uncompressedSize() - written || !sink(bytes, error))
+        if (size > header.uncompressedSize() - written || !sink(written, bytes, error))
             return false;
         written += size;
         crc = ql_crc32(bytes, crc);
@@ -53,8 +53,13 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
             result = failed(format(damaged, path));
             break;
         }
+        const bool isFirst = work.done() == 0;
         work.didProcess(static_cast<quint64>(chunk.size()));
-        const auto plain = encryption ? encryption->decryptNextData(chunk, &error) : chunk;
+        auto plain = encryption ? encryption->decryptNextData(chunk, &error) : chunk;
+        if (!plain && isFirst && encryption->useOtherPasswordForm()) {
+            error = {};
+            plain = encryption->decryptNextData(chunk, &error);
+        }
         if (!plain)
             result = error.code() == QLEncryption::WrongPassword
                          ? failed(format("Wrong password for file: %@", path), ZipArchive::WrongPassword)
@@ -76,6 +81,13 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
             format("Inflation CRC mismatch for %@ - stored: %lu, calculated: %lu", path, header.crc(), crc));
     return ZipArchive::Done;
 }
+
+/// Whether the file system has no way to hold such an item: its name is too long, or it knows no links.
+bool cannotBeHere(const QLCDHeader &header, const Error &error) {
+    return error.is(CocoaErrorDomain, CocoaError::FileWriteInvalidFileName) ||
+           (header.isSymLink() && error.domain() == CocoaErrorDomain &&
+               error.code() != CocoaError::FileWriteOutOfSpace);
+}
 } // namespace
 
 ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &header, const QString &path,
@@ -96,6 +108,8 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
     if (!local)
         return failed(format("Compressed stream error: %@", path));
     const quint64 offset = header->localHeaderOffset() + local->length();
+    if (!header->standsForFolder() && overlaps(*header, offset + header->compressedSize()))
+        return failed(format("Entry overlaps others: %@", header->filename()));
 
     FileManager &manager = FileManager::defaultManager();
     // A link that an earlier entry made gives way; written through, it would lead anywhere.
@@ -114,16 +128,28 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
     const quint64 method = methodOf(*header, encryption.get());
     if (method != QLEntryHeader::Stored && method != QLEntryHeader::Deflated)
         return failed(format("Unknown compression method %lu for file: %@", method, path));
+    const auto copyTo = [&](const Sink &sink) {
+        const auto copy = [&] {
+            return copyData(*header, encryption.get(), archive, offset, path, work, sink, error);
+        };
+        Result result = copy();
+        // A password in the wrong encoding may seem right until the content betrays it.
+        if (result == Failed && error.domain() == QLArchive::errorDomain && encryption &&
+            encryption->useOtherPasswordForm()) {
+            error = {};
+            work.beginAgain();
+            result = copy();
+        }
+        return result;
+    };
     Result result;
     if (header->isSymLink()) {
         QByteArray target;
-        result = copyData(
-            *header, encryption.get(), archive, offset, path, work,
-            [&](QByteArrayView bytes, Error &) {
-                target.append(bytes);
-                return static_cast<quint64>(target.size()) <= longestLink;
-            },
-            error);
+        result = copyTo([&](quint64 place, QByteArrayView bytes, Error &) {
+            target.truncate(static_cast<qsizetype>(place));
+            target.append(bytes);
+            return static_cast<quint64>(target.size()) <= longestLink;
+        });
         if (result == Done && !(ql_createFolderOfPath(path, &error) &&
                                   manager.createSymbolicLink(path, QString::fromUtf8(target), &error)))
             result = Failed;
@@ -134,14 +160,9 @@ ZipArchive::Result QLFileArchive::extract(const std::shared_ptr<QLCDHeader> &hea
         DiskFile file;
         if (!ql_createFolderOfPath(path, &error) || !file.open(path, DiskFile::Mode::Creating, &error))
             return work.finish(Failed, error);
-        quint64 written = 0;
-        result = copyData(
-            *header, encryption.get(), archive, offset, path, work,
-            [&](QByteArrayView bytes, Error &error) {
-                const quint64 place = std::exchange(written, written + static_cast<quint64>(bytes.size()));
-                return file.writeAt(place, bytes, &error);
-            },
-            error);
+        result = copyTo([&](quint64 place, QByteArrayView bytes, Error &error) {
+            return file.writeAt(place, bytes, &error);
+        });
     }
     if (result == Done)
         setAttributes(*header, path);
@@ -188,7 +209,7 @@ ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool
         total += header->compressedSize();
 
     quint64 finished = 0;
-    Error error;
+    Error error, leftOut;
     bool stop = false;
     const auto entryHandler = [&](quint64 done, quint64, bool isFinished, bool &entryStop,
                                   const Error &entryError) {
@@ -200,8 +221,9 @@ ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool
             error = entryError;
         }
     };
+    QSet<QString> knownFolders;
     const auto placeOf = [&](const QLCDHeader &header) {
-        return pathInFolder(expansionFolder, header.filename(), header.standsForFolder());
+        return pathInFolder(expansionFolder, header.filename(), header.standsForFolder(), &knownFolders);
     };
     Result result = Done;
     for (const auto &header : centralDirectory()) {
@@ -211,7 +233,13 @@ ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool
             result = Cancelled;
             break;
         }
+        error = {};
         result = extract(header, placeOf(*header), generalPassword(), entryHandler, Place::ExpansionFolder);
+        if (result == Failed && cannotBeHere(*header, error)) {
+            leftOut = newErrorWithDescription(
+                format("Left out %@: %@", header->filename(), error.localizedDescription()));
+            result = Done;
+        }
         if (result != Done)
             break;
     }
@@ -228,7 +256,7 @@ ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool
         error = newErrorWithDescription(format("Could not move the files out of %@", expansionFolder));
     }
     if (handler)
-        handler(result == Done ? total : finished, total, true, stop, error);
+        handler(result == Done ? total : finished, total, true, stop, result == Done ? leftOut : error);
     return result;
 }
 

@@ -66,6 +66,11 @@ QLDeflater::~QLDeflater() {
     deflateEnd(&m_stream);
 }
 
+void QLDeflater::reset() {
+    deflateReset(&m_stream);
+    m_hasEnded = false;
+}
+
 bool QLDeflater::deflate(QByteArrayView input, bool isLast, const QLStreamSink &sink) {
     setInput(m_stream, input);
     do {

@@ -40,6 +40,8 @@ public:
 
     /// All of the input reaches the sink before the answer. False on failure, or when the sink ends it.
     bool deflate(QByteArrayView input, bool isLast, const QLStreamSink &sink);
+    /// Begins another stream, which is quicker than another object.
+    void reset();
     bool hasUnusedInput() const { return m_stream.avail_in > 0; }
     bool hasEnded() const { return m_hasEnded; }
 

@@ -1,5 +1,7 @@
 #include "Quillar/QLTraditionalEncryption.h"
 
+#include "Quillar/QLBytes.h"
+
 #include <openssl/rand.h>
 #include <zlib.h>
 
@@ -33,8 +35,21 @@ void QLTraditionalEncryption::setEncryption(bool encrypted, QLEntryHeader &heade
 void QLTraditionalEncryption::reset() {
     m_keys = {0x12345678, 0x23456789, 0x34567890};
     m_headerCount = 0;
-    for (const QChar character : m_password)
-        updateKeys(static_cast<uchar>(character.unicode()));
+    if (m_usesLowBytes) {
+        for (const QChar character : m_password)
+            updateKeys(static_cast<uchar>(character.unicode()));
+    } else {
+        for (const char byte : m_password.toUtf8())
+            updateKeys(static_cast<uchar>(byte));
+    }
+}
+
+bool QLTraditionalEncryption::useOtherPasswordForm() {
+    if (m_usesLowBytes || ql_isASCII(m_password))
+        return false;
+    m_usesLowBytes = true;
+    reset();
+    return true;
 }
 
 void QLTraditionalEncryption::updateKeys(uchar plain) {

@@ -6,6 +6,8 @@
 
 /// The cipher that zip archives had first: three keys, and twelve bytes in front of the data by which a wrong
 /// password mostly shows.
+///
+/// The password counts in UTF-8. Some archives were made with the low bytes of its characters instead.
 class QLTraditionalEncryption : public QLEncryption {
 public:
     std::unique_ptr<QLEncryption> newObject() const override {
@@ -15,6 +17,7 @@ public:
     bool recognizes(const QLEntryHeader &header) const override;
     void setEncryption(bool encrypted, QLEntryHeader &header) const override;
     bool requiresCRCInHeader() const override { return true; }
+    bool useOtherPasswordForm() override;
 
     std::optional<QByteArray> decryptNextData(const QByteArray &data, Error *error) override;
     std::optional<QByteArray> encryptNextData(const QByteArray &data, bool moreDataComing) override;
@@ -31,4 +34,5 @@ private:
     std::array<quint32, 3> m_keys = {};
     std::array<uchar, 12> m_encryptionHeader = {};
     size_t m_headerCount = 0;
+    bool m_usesLowBytes = false;
 };

@@ -19,6 +19,8 @@ public:
     quint64 remaining() const { return m_total - m_done; }
     bool isCancelled() const { return m_stop || m_archive.isCancelled(); }
 
+    /// All data are worked on once more.
+    void beginAgain() { m_done = 0; }
     /// Bytes that count for the handler.
     void didProcess(quint64 bytes) { m_done += bytes; }
     /// Bytes that count for the delegate.

@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Storage/ZipEntryName.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/SystemLog.h"
 
 #include <cstdio>
 
@@ -31,6 +32,10 @@ ZipArchive::EncryptionType encryptionTypeOf(const QVariantMap &attributes, const
     return type > 0 && type <= KTNSFileManagerZipEncryptionTypeAES256 ? ZipArchive::AESEncryption
                                                                       : ZipArchive::NoEncryption;
 }
+
+bool isLink(const KTNSFileManagerZip::Header &header) {
+    return header->externalFileAttributes() >> 29 == 5;
+}
 } // namespace
 
 void KTNSFileManagerZip::init(const Url &archiveURL) {
@@ -43,7 +48,7 @@ void KTNSFileManagerZip::init(const Url &archiveURL) {
         const QString name = entry->filename();
         if ((name.endsWith('/') || name.endsWith('\\')) && !entry->isDirectory() &&
             entry->uncompressedSize() == 0)
-            entry->setExternalFileAttributes(directoryAttributes);
+            entry->setExternalFileAttributes(zipDirectoryAttributes);
     }
 }
 
@@ -145,7 +150,7 @@ Url KTNSFileManagerZip::urlForCreatingFileOrDirectoryAtURL(const Url &url, const
 Url KTNSFileManagerZip::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     const auto lock = lockArchive();
-    if (const Header existing = headerForArchive(m_archive, url)) {
+    if (const Header existing = headerFor(url)) {
         if (withIntermediateDirectories && existing->isDirectory())
             return url;
         fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
@@ -173,7 +178,7 @@ Url KTNSFileManagerZip::doCreateFileFromURL(const Url &url, const Url &contentsF
     const auto lock = lockArchive();
     Url place = url;
     const bool hasName = !lastZipNameComponent(url.path()).isEmpty();
-    for (qint64 number = 2; hasName && headerForArchive(m_archive, place); ++number) {
+    for (qint64 number = 2; hasName && headerFor(place); ++number) {
         if (attributes.contains(KTNSFileVersion)) {
             fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
             return {};
@@ -206,20 +211,13 @@ std::optional<QStringList> KTNSFileManagerZip::doContentsOfDirectory(
         return std::nullopt;
     }
     QStringList names;
-    for (const Header &header : headersForArchive(m_archive, url, true)) {
+    for (const Header &header : headersFor(url, true)) {
         const QVariantMap attributes = attributesForQlcdHeader(header);
         names.append(attributes.value(KTNSFileName).toString());
         if (contentsAttributes)
             contentsAttributes->append(attributes);
     }
     return names;
-}
-
-KTNSFileManagerZip::Header KTNSFileManagerZip::headerFor(const Url &url, Error *error) const {
-    // An archive that can't be read doesn't lack the item.
-    if (!m_archive)
-        fail(error, unreadable());
-    return m_archive ? headerForArchive(m_archive, url, error) : nullptr;
 }
 
 QVariantMap KTNSFileManagerZip::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
@@ -285,32 +283,42 @@ MappedFile KTNSFileManagerZip::doContents(
 // Unpacking
 
 bool KTNSFileManagerZip::unpackFolder(
-    const Url &url, const QString &folder, const QString &topFolder, Error *error) {
-    // A link that was there before may lead out.
-    if (!liesIn(systemPath(folder), systemPath(topFolder)))
+    const Url &url, const QString &folder, const QString &topFolder, Error *error, Error &leftOut) {
+    // A link that was there before may lead out; a real folder lies where its parent does.
+    struct stat status;
+    const QByteArray place = systemPath(folder);
+    if (!(isThere(place, &status) && S_ISDIR(status.st_mode)) && !liesIn(place, systemPath(topFolder)))
         return fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, folder));
-    for (const Header &header : headersForArchive(m_archive, url, true)) {
+    for (const Header &header : headersFor(url, true)) {
         const QString name = lastZipNameComponent(header->filename());
         if (name.startsWith("__"))
             continue;
         const Url item = url.appendingPathComponent(name);
         const QString target = folder + '/' + name;
-        if (header->isDirectory()) {
-            if (!files().createFolder(target, true, {}, error) ||
-                !unpackFolder(item, target, topFolder, error))
-                return false;
-            continue;
-        }
-        const auto progress = KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(item));
         Error reason;
-        const QString path = extract(header, item, &reason, progress);
-        progress->setProgressFinishedWithError(reason);
-        if (path.isNull())
-            return fail(error, reason);
-        if (!files().moveItem(path, target, error)) {
-            files().removeItem(path);
-            return false;
+        if (header->isDirectory()) {
+            if (files().createFolder(target, true, {}, &reason)) {
+                if (!unpackFolder(item, target, topFolder, error, leftOut))
+                    return false;
+                continue;
+            }
+        } else if (isLink(header)) {
+            reason = Error::cocoa(CocoaError::FileReadNoPermission, item.path());
+        } else {
+            const auto progress =
+                KTNSProgress::decompressingProgress(KT_absoluteStringWithoutCredentials(item));
+            const QString path = extract(header, item, &reason, progress);
+            progress->setProgressFinishedWithError(reason);
+            if (!path.isNull() && !files().moveItem(path, target, &reason))
+                files().removeItem(path);
         }
+        if (!reason)
+            continue;
+        if (!isLink(header) && !reason.is(CocoaErrorDomain, CocoaError::FileWriteInvalidFileName))
+            return fail(error, reason);
+        systemLog("Left out %@: %@", header->filename(), reason.localizedDescription());
+        if (!leftOut)
+            leftOut = reason;
     }
     return true;
 }
@@ -336,11 +344,15 @@ Url KTNSFileManagerZip::unzipFileAtURL(
         password.isEmpty() ? QStringLiteral("zip:///")
                            : QStringLiteral("zip://:") + KT_stringBySanitizingURLPassword(password) + "@/");
     const QString folder = toFolderURL.path();
-    if (!files().createFolder(folder, true, {}, error) || !store->unpackFolder(root, folder, folder, error))
+    Error leftOut;
+    if (!files().createFolder(folder, true, {}, error) ||
+        !store->unpackFolder(root, folder, folder, error, leftOut))
         return {};
-    for (const Header &header : headersForArchive(store->m_archive, root, true)) {
+    if (leftOut)
+        fail(error, leftOut);
+    for (const Header &header : store->headersFor(root, true)) {
         const QString name = lastZipNameComponent(header->filename());
-        if (!name.startsWith('_') && !name.startsWith('.'))
+        if (!name.startsWith('_') && !name.startsWith('.') && files().fileExists(folder + '/' + name))
             return toFolderURL.appendingPathComponent(name, header->isDirectory());
     }
     return {};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/ZipEntryIndex.h"
 #include "Platform/Optional/ZipArchive.h"
 
 // Values of KTNSFileEncryptionKey, beside KTNSFileEncryptionTypeNone.
@@ -28,8 +29,9 @@ public:
     void init(const Url &archiveURL);
     ~KTNSFileManagerZip() override;
     /// Unpacks everything but what is named "__…" into a folder, and answers the first item there whose name
-    /// begins neither with "_" nor with ".". Null, without an error, for a file that is no zip archive. What
-    /// was unpacked before a failure stays.
+    /// begins neither with "_" nor with ".". Null, without an error, for a file that is no zip archive.
+    /// Links, and names that the folder can't hold, are left out; the error tells of the first, though there
+    /// is an answer. What was unpacked before a failure stays.
     static Url unzipFileAtURL(
         const Url &url, const Url &toFolderURL, const QString &password = {}, Error *error = nullptr);
 
@@ -65,14 +67,13 @@ protected:
     Progress newProgress(Transfer transfer, const Url &url) const override;
 
 private:
-    /// What a POSIX system says of a folder, without permissions.
-    static constexpr quint64 directoryAttributes = 0x40000000;
     using Work = std::function<ZipArchive::Result(const ZipArchive::Handler &handler)>;
 
-    static Header headerForFolder(const QString &path);
     Error unreadable() const { return Error::cocoa(CocoaError::FileReadCorruptFile, m_archivePath); }
     QString passwordFor(const Url &url) const;
-    Header headerFor(const Url &url, Error *error) const;
+    // What the two above answer for this archive, but quick in a large one, too.
+    QList<Header> headersFor(const Url &url, bool isDirectory) const;
+    Header headerFor(const Url &url, Error *error = nullptr) const;
     std::unique_lock<std::recursive_mutex> lockArchive() const;
     /// In a folder that goes with the store. Null on failure.
     QString newTemporaryPath(Error *error);
@@ -84,9 +85,13 @@ private:
         const QVariantMap &attributes, Error *error, const Progress &progress);
     /// The path of a new file with the entry's contents. Null on failure.
     QString extract(const Header &header, const Url &url, Error *error, const Progress &progress);
-    bool unpackFolder(const Url &url, const QString &folder, const QString &topFolder, Error *error);
+    /// Says in `leftOut` what couldn't be unpacked, though all else was.
+    bool unpackFolder(
+        const Url &url, const QString &folder, const QString &topFolder, Error *error, Error &leftOut);
 
     std::shared_ptr<ZipArchive> m_archive;
+    /// Guarded by the archive's monitor.
+    mutable ZipEntryIndex m_index;
     QString m_archivePath;
     // Guarded by the monitor.
     QString m_temporaryFolder;

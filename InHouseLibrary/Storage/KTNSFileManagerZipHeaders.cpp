@@ -2,94 +2,47 @@
 
 #include "InHouseLibrary/Storage/ZipEntryName.h"
 
-#include <QSet>
-
-#include <set>
+using Header = KTNSFileManagerZip::Header;
 
 namespace {
-using Header = KTNSFileManagerZip::Header;
-enum class Comparison { Exact, InAnyUnicodeForm };
-
-bool isSame(QStringView name, const QString &component, Comparison comparison) {
-    return name == component || (comparison == Comparison::InAnyUnicodeForm &&
-                                    name.toString().normalized(QString::NormalizationForm_C) ==
-                                        component.normalized(QString::NormalizationForm_C));
+QList<Header> headersIn(const ZipEntryIndex &index, const Url &url, bool isDirectory) {
+    return hasSlashInName(url) ? QList<Header>() : index.headers(url.path(), isDirectory);
 }
 
-/// The entries found, and the names of folders that only show by what lies in them.
-struct Selection {
-    QList<Header> headers;
-    std::set<QString> impliedFolders;
-};
-
-Selection select(
-    const QList<Header> &entries, const QStringList &components, bool isDirectory, Comparison comparison) {
-    Selection result;
-    QSet<QString> folders;
-    for (const Header &entry : entries) {
-        const QString name = entry->filename();
-        QStringView rest = name;
-        if (zipNameLeavesFolder(name) ||
-            !std::all_of(components.begin(), components.end(), [&](const QString &component) {
-                return isSame(takeZipNameComponent(rest), component, comparison);
-            }))
-            continue;
-        const QString item = isDirectory ? takeZipNameComponent(rest).toString() : components.last();
-        // Of the folder itself.
-        if (item.isEmpty())
-            continue;
-        if (!takeZipNameComponent(rest).isEmpty()) {
-            result.impliedFolders.insert(item);
-        } else if (!entry->isDirectory()) {
-            result.headers.append(entry);
-        } else if (!folders.contains(item)) {
-            folders.insert(item);
-            result.headers.append(entry);
-        }
-    }
-    for (const QString &folder : std::as_const(folders))
-        result.impliedFolders.erase(folder);
-    return result;
+Header firstOf(const QList<Header> &headers, const Url &url, Error *error) {
+    if (headers.isEmpty())
+        fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
+    return headers.value(0);
 }
 } // namespace
 
-Header KTNSFileManagerZip::headerForFolder(const QString &path) {
-    // Never null here: whoever registers archives registers their entries.
-    const Header header = ZipEntry::newEntry();
-    header->setExternalFileAttributes(directoryAttributes);
-    header->setFilename(path + '/');
-    return header;
-}
-
 QList<Header> KTNSFileManagerZip::headersForArchive(
     const std::shared_ptr<ZipArchive> &archive, const Url &realtiveURL, bool isDirectory) {
-    const QString path = realtiveURL.path();
-    if (!archive || zipNameLeavesFolder(path) || hasSlashInName(realtiveURL))
-        return {};
-    QStringList components;
-    QStringView rest = path;
-    for (QStringView next = takeZipNameComponent(rest); !next.isEmpty(); next = takeZipNameComponent(rest))
-        components.append(next.toString());
-    if (components.isEmpty() && !isDirectory)
-        return {headerForFolder({})};
-
-    const QList<Header> entries = archive->entries();
-    Selection found = select(entries, components, isDirectory, Comparison::Exact);
-    const bool hasOneForm =
-        std::all_of(path.begin(), path.end(), [](QChar character) { return character < u'\x80'; });
-    if (found.headers.isEmpty() && found.impliedFolders.empty() && !hasOneForm)
-        found = select(entries, components, isDirectory, Comparison::InAnyUnicodeForm);
-    for (const QString &folder : found.impliedFolders)
-        found.headers.append(headerForFolder(folder));
-    return found.headers;
+    ZipEntryIndex index;
+    if (archive)
+        index.add(archive->entries());
+    return archive ? headersIn(index, realtiveURL, isDirectory) : QList<Header>();
 }
 
 Header KTNSFileManagerZip::headerForArchive(
     const std::shared_ptr<ZipArchive> &archive, const Url &realtiveURL, Error *error) {
-    const QList<Header> headers = headersForArchive(archive, realtiveURL, false);
-    if (headers.isEmpty())
-        fail(error, Error::cocoa(CocoaError::FileNoSuchFile, realtiveURL.path()));
-    return headers.value(0);
+    return firstOf(headersForArchive(archive, realtiveURL, false), realtiveURL, error);
+}
+
+QList<Header> KTNSFileManagerZip::headersFor(const Url &url, bool isDirectory) const {
+    if (!m_archive)
+        return {};
+    const auto lock = lockArchive();
+    m_index.add(m_archive->entries(m_index.count()));
+    return headersIn(m_index, url, isDirectory);
+}
+
+Header KTNSFileManagerZip::headerFor(const Url &url, Error *error) const {
+    if (m_archive)
+        return firstOf(headersFor(url, false), url, error);
+    // An archive that can't be read doesn't lack the item.
+    fail(error, unreadable());
+    return nullptr;
 }
 
 quint64 KTNSFileManagerZip::firstEncryptionTypeInArchive(const std::shared_ptr<ZipArchive> &archive) {

@@ -40,10 +40,14 @@ QByteArray systemPath(const QString &path) {
         exact.chop(1);
     if (isAscii(exact) || isThere(exact) || errno != ENOENT)
         return exact;
-    QByteArray found;
-    const QList<QByteArray> parts = exact.split('/');
+    // From the end, since in deep folders mostly the last part alone is new.
+    qsizetype end = exact.lastIndexOf('/');
+    while (end > 0 && !isThere(exact.left(end)))
+        end = exact.lastIndexOf('/', end - 1);
+    QByteArray found = exact.left(std::max<qsizetype>(end, 0));
+    const QList<QByteArray> parts = exact.mid(end + 1).split('/');
     for (qsizetype index = 0; index < parts.size(); ++index) {
-        const QByteArray before = index == 0 ? QByteArray() : found + '/';
+        const QByteArray before = index == 0 && end < 0 ? QByteArray() : found + '/';
         const QByteArray &part = parts.at(index);
         found = before + part;
         if (part.isEmpty() || isAscii(part) || isThere(found))

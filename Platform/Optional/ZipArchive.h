@@ -48,8 +48,8 @@ public:
         const QString &path, const QString &password = {});
 
     virtual std::recursive_mutex &monitor() const = 0;
-    /// A copy of the central directory, in its order.
-    virtual QList<std::shared_ptr<ZipEntry>> entries() const = 0;
+    /// A copy of the central directory, in its order, from one entry on.
+    virtual QList<std::shared_ptr<ZipEntry>> entries(qsizetype first = 0) const = 0;
     /// The password given at opening, else null.
     virtual QString generalPassword() const = 0;
     /// Extracts one entry of this archive to the path.

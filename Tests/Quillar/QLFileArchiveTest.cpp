@@ -167,6 +167,82 @@ TEST_F(QLFileArchiveTest, AFailedOrCancelledAdditionChangesNothing) {
     EXPECT_FALSE(QFile::exists(path("new.zip")));
 }
 
+namespace {
+/// Calls between all writes, and in the middle of those that the system may divide.
+class WatchedWrites : public FileWrites {
+public:
+    explicit WatchedWrites(std::function<void()> look)
+        : m_look(std::move(look)) {
+        replace(this);
+    }
+    ~WatchedWrites() override { replace(nullptr); }
+
+    ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
+        const size_t untilPage = 4096 - static_cast<size_t>(offset) % 4096;
+        const ssize_t result = FileWrites::writeAt(file, data, std::min(size, untilPage), offset);
+        look();
+        return result;
+    }
+    int truncate(int file, off_t size) override {
+        const int result = FileWrites::truncate(file, size);
+        look();
+        return result;
+    }
+
+private:
+    void look() {
+        // Looking may write as well.
+        if (!std::exchange(m_isLooking, true)) {
+            m_look();
+            m_isLooking = false;
+        }
+    }
+
+    const std::function<void()> m_look;
+    bool m_isLooking = false;
+};
+} // namespace
+
+/// So that nothing is lost whenever the program ends, or the machine.
+TEST_F(QLFileArchiveTest, StaysReadableWhileAnEntryIsAdded) {
+    QByteArray noise(300000, Qt::Uninitialized);
+    for (qsizetype index = 0, state = 1; index < noise.size(); ++index)
+        noise[index] = char((state = state * 1103515245 + 12345) >> 16);
+    write("small", "text");
+    write("large", noise);
+    // A long directory moves in other ways than a short one.
+    for (const int count : {2, 700}) {
+        const QString name = QString::number(count);
+        const auto archive = open(name);
+        for (int number = 0; number < count; ++number)
+            ASSERT_EQ(archive->deflateFile(path("small"), QString::number(number), false), Result::Done);
+        for (const char *added : {"small", "large", "small", "small"}) {
+            const auto entries = archive->centralDirectory().size();
+            int moments = 0;
+            const WatchedWrites writes([&] {
+                ++moments;
+                const auto seen = open(name);
+                ASSERT_TRUE(seen) << added << moments;
+                ASSERT_GE(seen->centralDirectory().size(), entries);
+                ASSERT_EQ(seen->inflateFile(seen->centralDirectory().back(), path("x")), Result::Done);
+                if (count > 2)
+                    return;
+                run("unzip", {"-tqq", name});
+                // Nor does an interrupted addition stay in the way.
+                write("left", read(name));
+                ASSERT_EQ(open("left")->deflateFile(path("small"), "more", false), Result::Done);
+                EXPECT_LT(QFileInfo(path("left")).size(),
+                    seen->centralDirectory().back()->localHeaderOffset() + 2000 +
+                        seen->centralDirectory().back()->compressedSize());
+            });
+            ASSERT_EQ(archive->deflateFile(path(added), added, false), Result::Done);
+            EXPECT_GT(moments, 2);
+        }
+        run("7z", {"t", name});
+        EXPECT_EQ(open(name)->centralDirectory().size(), size_t(count) + 4);
+    }
+}
+
 TEST_F(QLFileArchiveTest, KeepsWhatAnotherHasAddedMeanwhile) {
     const auto first = makeSmallArchive("a.zip");
     const auto second = open("a.zip");
@@ -217,6 +293,67 @@ for name, entries in cases.items():
     EXPECT_EQ(read("target/inside/inside"), "x");
     EXPECT_EQ(QDir(path("target")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot | QDir::Hidden).size(),
         cases.size());
+}
+
+TEST_F(QLFileArchiveTest, LeavesOutWhatTheFolderCannotHold) {
+    run("python3", {"-c", "import zipfile\nwith zipfile.ZipFile('a.zip', 'w') as z:\n"
+                          "    for name in 'first', 'n' * 256, 'last': z.writestr(name, 'x')"});
+    Error last;
+    const auto handler = [&](quint64, quint64, bool, bool &, const Error &error) { last = error; };
+    EXPECT_EQ(open("a.zip")->inflateToDirectory(path("target"), false, handler), Result::Done);
+    EXPECT_EQ(QDir(path("target")).entryList(QDir::Files), QStringList({"first", "last"}));
+    EXPECT_TRUE(last);
+}
+
+/// A few kilobytes that many entries share would fill a disk.
+TEST_F(QLFileArchiveTest, RefusesEntriesThatShareBytes) {
+    run("python3", {"-c", R"(
+import struct, zipfile
+with zipfile.ZipFile('a.zip', 'w') as z:
+    for name in 'abc':
+        z.writestr(name, name * 100)
+data = bytearray(open('a.zip', 'rb').read())
+def entry(name): return data.index(b'PK', data.index(b'PK') + 47 * 'abc'.index(name))
+def save(file, place, value):
+    changed = bytearray(data)
+    changed[place:place + 4] = struct.pack('<I', value)
+    open(file, 'wb').write(changed)
+save('same.zip', entry('b') + 42, 0)
+data[entry('a') + 24:entry('a') + 28] = struct.pack('<I', 200)
+save('inside.zip', entry('a') + 20, 200)
+data[entry('c') + 24:entry('c') + 28] = struct.pack('<I', 200)
+save('directory.zip', entry('c') + 20, 200))"});
+    for (const auto &[name, entryName] :
+        {std::pair("same.zip", "a"), std::pair("inside.zip", "a"), std::pair("directory.zip", "c")}) {
+        const auto archive = open(name);
+        ASSERT_TRUE(archive) << name;
+        const auto [result, error] = inflate(archive, entry(archive, entryName), "x");
+        EXPECT_EQ(result, Result::Failed);
+        EXPECT_TRUE(error.localizedDescription().contains("overlaps")) << name;
+        EXPECT_EQ(open(name)->inflateToDirectory(path("target"), false), Result::Failed) << name;
+    }
+}
+
+TEST_F(QLFileArchiveTest, KnowsPasswordsInTwoEncodings) {
+    const QString password = "pässwörd";
+    write("a.txt", sampleText(20));
+    const auto archive = open("a.zip", password);
+    ASSERT_EQ(archive->deflateFile(path("a.txt"), "a.txt", false, {}, ZipArchive::TraditionalEncryption),
+        Result::Done);
+    run("unzip", {"-tqq", "-P", password, "a.zip"});
+    // With so many, the check at the beginning lets some pass in the wrong encoding.
+    run("python3", {"-c", R"(
+import os, subprocess
+for number in range(600):
+    open(f'f{number}', 'w').write(f'text {number}')
+subprocess.run([b'zip', b'-q', b'-P', 'pässwörd'.encode('latin-1'), b'old.zip'] +
+               [b'f%d' % number for number in range(600)], check=True))"});
+    const auto old = open("old.zip", password);
+    for (int number = 0; number < 600; ++number) {
+        const QString name = QStringLiteral("f%1").arg(number);
+        ASSERT_EQ(old->inflateFile(entry(old, name), path("x")), Result::Done) << number;
+        ASSERT_EQ(read("x"), "text " + QByteArray::number(number));
+    }
 }
 
 TEST_F(QLFileArchiveTest, AShorterEntryReplacesALongerFile) {

@@ -201,10 +201,17 @@ TEST_F(KTNSFileManagerZipTest, ALinkIsNeverFollowed) {
     EXPECT_TRUE(zip->contentsAtURL(at("link"), &error, &copy).isNull());
     EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadNoPermission));
     EXPECT_TRUE(copy.isNull());
-    EXPECT_TRUE(KTNSFileManagerZip::unzipFileAtURL(fileURL("a.zip"), fileURL("out"), {}, &error).isNull());
-    EXPECT_TRUE(error);
-    EXPECT_TRUE(
-        QDir(path("out")).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot));
+}
+
+TEST_F(KTNSFileManagerZipTest, UnpacksAllThatTheFolderCanHold) {
+    const QString tooLong(256, 'n');
+    makeArchives({"a.zip", "@link", "link/inner.txt", tooLong, tooLong + "/inner.txt", "last.txt"});
+    Error error;
+    const Url first = KTNSFileManagerZip::unzipFileAtURL(fileURL("a.zip"), fileURL("out"), {}, &error);
+    EXPECT_EQ(first.lastPathComponent(), "link");
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileReadNoPermission));
+    EXPECT_EQ(sorted(FileManager::defaultManager().subpaths(path("out"))),
+        QStringList({"last.txt", "link", "link/inner.txt"}));
 }
 
 TEST_F(KTNSFileManagerZipTest, UnpacksIntoItsFolderOnly) {
