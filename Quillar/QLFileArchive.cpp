@@ -38,7 +38,7 @@ quint64 QLFileArchive::endOfEntries(const DiskFile &file) const {
     const quint64 directory = cdTrailer().offsetOfStartOfCentralDirectory;
     const QByteArray before =
         directory < emptyEnd ? QByteArray() : file.readAt(directory - emptyEnd, emptyEnd);
-    if (before != QByteArray(emptyEnd, '\0'))
+    if (centralDirectory().empty() || before != QByteArray(emptyEnd, '\0'))
         return directory;
     quint64 end = 0;
     for (const auto &header : centralDirectory()) {

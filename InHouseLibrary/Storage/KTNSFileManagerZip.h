@@ -71,6 +71,7 @@ private:
 
     Error unreadable() const { return Error::cocoa(CocoaError::FileReadCorruptFile, m_archivePath); }
     QString passwordFor(const Url &url) const;
+    static QList<Header> headersIn(const ZipEntryIndex &index, const Url &url, bool isDirectory);
     // What the two above answer for this archive, but quick in a large one, too.
     QList<Header> headersFor(const Url &url, bool isDirectory) const;
     Header headerFor(const Url &url, Error *error = nullptr) const;

@@ -5,16 +5,16 @@
 using Header = KTNSFileManagerZip::Header;
 
 namespace {
-QList<Header> headersIn(const ZipEntryIndex &index, const Url &url, bool isDirectory) {
-    return hasSlashInName(url) ? QList<Header>() : index.headers(url.path(), isDirectory);
-}
-
 Header firstOf(const QList<Header> &headers, const Url &url, Error *error) {
     if (headers.isEmpty())
         fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
     return headers.value(0);
 }
 } // namespace
+
+QList<Header> KTNSFileManagerZip::headersIn(const ZipEntryIndex &index, const Url &url, bool isDirectory) {
+    return hasSlashInName(url) ? QList<Header>() : index.headers(url.path(), isDirectory);
+}
 
 QList<Header> KTNSFileManagerZip::headersForArchive(
     const std::shared_ptr<ZipArchive> &archive, const Url &realtiveURL, bool isDirectory) {
