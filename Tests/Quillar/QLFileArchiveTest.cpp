@@ -9,6 +9,8 @@
 
 #include <QDateTime>
 
+#include <random>
+
 #include <sys/stat.h>
 
 using Result = ZipArchive::Result;
@@ -205,9 +207,10 @@ private:
 
 /// So that nothing is lost whenever the program ends, or the machine.
 TEST_F(QLFileArchiveTest, StaysReadableWhileAnEntryIsAdded) {
-    QByteArray noise(300000, Qt::Uninitialized);
-    for (qsizetype index = 0, state = 1; index < noise.size(); ++index)
-        noise[index] = char((state = state * 1103515245 + 12345) >> 16);
+    std::mt19937 random(1);
+    QByteArray noise;
+    while (noise.size() < 300000)
+        noise.append(char(random()));
     write("small", "text");
     write("large", noise);
     // A long directory moves in other ways than a short one.
