@@ -1,10 +1,14 @@
 #include "Platform/Interface/Accessibility.h"
 
 #include "Platform/Interface/Control.h"
+#include "Platform/Interface/NavigationBar.h"
+#include "Platform/Interface/PresentationHost.h"
+#include "Platform/Interface/TableAccessible.h"
+#include "Platform/Kernel/MainLoop.h"
 
 #include <QAccessibleWidget>
 #include <QApplication>
-#include <QLabel>
+#include <QPointer>
 
 namespace {
 
@@ -77,10 +81,25 @@ private:
     Control::Range range() const { return control()->accessibleRange().value_or(Control::Range{}); }
 };
 
+/// What is to be said. Qt 6.4 has no announcements of its own, but screen readers read a notification that
+/// shows.
+class Announcement : public QWidget {
+public:
+    using QWidget::QWidget;
+};
+
 QAccessibleInterface *makeInterface(const QString &, QObject *object) {
     if (auto *control = dynamic_cast<Control *>(object))
         return new ControlAccessible(control);
-    return nullptr;
+    if (auto *announcement = dynamic_cast<Announcement *>(object))
+        return new QAccessibleWidget(announcement, QAccessible::Notification);
+    if (auto *host = dynamic_cast<PresentationHost *>(object))
+        return new QAccessibleWidget(host, QAccessible::Dialog);
+    if (auto *bar = dynamic_cast<NavigationBar *>(object))
+        return new QAccessibleWidget(bar, QAccessible::ToolBar);
+    if (auto *bar = dynamic_cast<Toolbar *>(object))
+        return new QAccessibleWidget(bar, QAccessible::ToolBar);
+    return makeTableInterface(object);
 }
 
 } // namespace
@@ -91,10 +110,21 @@ void Accessibility::install() {
 }
 
 void Accessibility::announce(const QString &text) {
-    if (text.isEmpty() || !QAccessible::isActive())
-        return;
-    // Qt 6.4 has no announcements of its own; an alert's name is read aloud as soon as it shows.
     QWidget *window = QApplication::activeWindow();
-    QAccessibleEvent event(window ? static_cast<QObject *>(window) : qApp, QAccessible::Alert);
-    Q_UNUSED(event)
+    if (text.isEmpty() || !window || !QAccessible::isActive())
+        return;
+    static QPointer<Announcement> last;
+    delete last;
+    last = new Announcement(window);
+    last->setAttribute(Qt::WA_TransparentForMouseEvents);
+    last->setAccessibleName(text);
+    last->resize(1, 1);
+    last->show();
+    MainLoop::shared()
+        .after(5,
+            [announcement = last] {
+                if (announcement)
+                    announcement->deleteLater();
+            })
+        .release();
 }

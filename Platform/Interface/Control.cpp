@@ -4,6 +4,7 @@
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
+#include <QAbstractScrollArea>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
@@ -77,7 +78,30 @@ void Control::cancelTracking() {
     if (!self)
         return;
     setHighlighted(false);
+    tellContainer();
     sendEvents(TouchCancel);
+}
+
+void Control::tellContainer() const {
+    for (QWidget *around = parentWidget(); around; around = around->parentWidget()) {
+        if (auto *container = dynamic_cast<ControlContainer *>(around)) {
+            container->controlWasReleased();
+            return;
+        }
+    }
+}
+
+bool Control::isInScrollArea() const {
+    for (const QWidget *around = parentWidget(); around; around = around->parentWidget()) {
+        if (qobject_cast<const QAbstractScrollArea *>(around))
+            return true;
+    }
+    return false;
+}
+
+bool Control::isFinger(const QMouseEvent *event) {
+    const auto *device = event->pointingDevice();
+    return device && device->type() == QInputDevice::DeviceType::TouchScreen;
 }
 
 void Control::activate() {
@@ -109,9 +133,7 @@ QColor Control::overlay() const {
 }
 
 Touch Control::touchOf(const QMouseEvent *event) {
-    const auto *device = event->pointingDevice();
-    Touch touch{event->position(), m_lastPosition, MainLoop::shared().uptime(),
-        device && device->type() == QInputDevice::DeviceType::TouchScreen};
+    const Touch touch{event->position(), m_lastPosition, MainLoop::shared().uptime(), isFinger(event)};
     m_lastPosition = touch.position;
     return touch;
 }
@@ -129,7 +151,7 @@ void Control::mousePressEvent(QMouseEvent *event) {
         event->ignore();
         return;
     }
-    m_lastPosition = event->position();
+    m_firstPosition = m_lastPosition = event->position();
     const QPointer self(this);
     const Touch touch = touchOf(event);
     const bool isTaken = beginTracking(touch);
@@ -153,6 +175,13 @@ void Control::mouseMoveEvent(QMouseEvent *event) {
         return;
     }
     const Touch touch = touchOf(event);
+    const QPointF way = touch.position - m_firstPosition;
+    if (touch.isFinger && std::abs(way.y()) > 10 && std::abs(way.y()) > std::abs(way.x()) &&
+        yieldsToScrolling() && isInScrollArea()) {
+        cancelTracking();
+        event->ignore();
+        return;
+    }
     const bool isInside = rect().contains(touch.position.toPoint());
     const QPointer self(this);
     const bool goesOn = continueTracking(touch);
@@ -182,6 +211,7 @@ void Control::mouseReleaseEvent(QMouseEvent *event) {
     if (!self)
         return;
     setHighlighted(false);
+    tellContainer();
     sendEvents(m_isTouchInside ? TouchUpInside : TouchUpOutside);
 }
 

@@ -15,6 +15,13 @@ struct Touch {
     bool isFinger = false;
 };
 
+/// What hears that a control inside it was let go.
+class ControlContainer {
+public:
+    virtual ~ControlContainer() = default;
+    virtual void controlWasReleased() = 0;
+};
+
 /// The base of widgets that paint themselves and are pressed or dragged.
 ///
 /// A press has one beginning (TouchDown) and one end (TouchUpInside, TouchUpOutside or TouchCancel): hiding
@@ -64,6 +71,7 @@ public:
     static Control *tracked();
     /// Ends a press without effect.
     void cancelTracking();
+    static bool isFinger(const QMouseEvent *event);
 
     /// What a click, the space bar and a screen reader do: here, PrimaryAction.
     virtual void activate();
@@ -88,6 +96,10 @@ protected:
     /// Answers whether it goes on; false cancels it.
     virtual bool continueTracking(const Touch &) { return true; }
     virtual void endTracking(const Touch &) {}
+    /// Whether a finger that moves up or down may scroll what is around the control instead.
+    virtual bool yieldsToScrolling() const { return true; }
+    /// Whether there is something around the control that scrolls.
+    bool isInScrollArea() const;
     virtual void trackingCancelled() {}
     /// After each change of state(); repaints.
     virtual void stateChanged() { update(); }
@@ -109,13 +121,14 @@ protected:
 
 private:
     Touch touchOf(const QMouseEvent *event);
+    void tellContainer() const;
 
     struct Handler {
         unsigned events;
         std::function<void()> call;
     };
     std::vector<std::shared_ptr<const Handler>> m_handlers;
-    QPointF m_lastPosition;
+    QPointF m_firstPosition, m_lastPosition;
     bool m_isHighlighted = false, m_isSelected = false, m_isTracking = false, m_isTouchInside = false;
     bool m_showsFocus = false;
 };

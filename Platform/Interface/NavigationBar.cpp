@@ -59,6 +59,7 @@ void NavigationBar::rebuild() {
     removeViews(m_right, this);
     if (!m_item)
         return;
+    setAccessibleName(m_item->title());
     if (m_back && !m_item->hidesBackButton() && m_item->leftItems().isEmpty()) {
         const QString name = m_backTitle.isEmpty() ? interfaceText("BackButtonTitle") : m_backTitle;
         auto *back = new Button(name, Button::Look::Plain, this);

@@ -1,6 +1,7 @@
 #include "Platform/Interface/PresentationHost.h"
 
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Window.h"
 
 #include <QApplication>
@@ -88,6 +89,7 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     , m_panel(new QWidget(this))
     , m_corners(new Corners(this)) {
     setFocusPolicy(Qt::ClickFocus);
+    setAccessibleName(presentation->m_controller->title());
     presentation->m_controller->view()->setParent(m_panel);
     layOut();
     presentation->m_controller->view()->show();
@@ -202,26 +204,10 @@ void PresentationHost::takeFocus() {
     setFocus(Qt::PopupFocusReason);
 }
 
-QWidget *PresentationHost::nextFocus(QWidget *from, bool next) const {
-    const auto step = [next](QWidget *widget) {
-        return next ? widget->nextInFocusChain() : widget->previousInFocusChain();
-    };
-    for (QWidget *widget = step(from); widget && widget != from; widget = step(widget)) {
-        if (m_panel->isAncestorOf(widget) && (widget->focusPolicy() & Qt::TabFocus) && widget->isEnabled() &&
-            widget->isVisible() && !widget->focusProxy())
-            return widget;
-    }
-    return nullptr;
-}
-
 // The keyboard stays in the screen.
 bool PresentationHost::focusNextPrevChild(bool next) {
     QWidget *focused = QApplication::focusWidget();
-    QWidget *target = nextFocus(focused && isAncestorOf(focused) ? focused : m_panel, next);
-    if (!target)
-        return false;
-    target->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
-    return true;
+    return moveFocus(m_panel, focused && isAncestorOf(focused) ? focused : m_panel, next);
 }
 
 void PresentationHost::mousePressEvent(QMouseEvent *event) {

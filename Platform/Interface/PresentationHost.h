@@ -28,7 +28,6 @@ private:
     QRect popoverRect(const QSize &size) const;
     void place();
     void paintGround(QPainter &painter) const;
-    QWidget *nextFocus(QWidget *from, bool next) const;
 
     std::weak_ptr<Presentation> m_presentation;
     Presentation::Style m_style;

@@ -136,32 +136,47 @@ void Slider::setTrackedValue(double value) {
 bool Slider::beginTracking(const Touch &touch) {
     m_valueBefore = m_value;
     m_valueMeanwhile.reset();
-    const QRectF thumb = currentThumbRect();
-    const double distance = m_orientation == Qt::Vertical ? touch.position.y() - thumb.center().y()
-                                                          : touch.position.x() - thumb.center().x();
+    m_begin = touch.position;
     // A thumb that is taken at its edge doesn't jump.
-    const double reach = touch.isFinger ? Theme::TouchSize / 2.0 : ThumbThickness / 2 + 2;
-    m_grip = std::abs(distance) <= reach && !m_isThumbHidden ? distance : 0;
+    m_grip = isOnThumb(touch) ? distanceToThumb(touch.position) : 0;
     return true;
 }
 
+double Slider::distanceToThumb(const QPointF &point) const {
+    const QPointF way = point - currentThumbRect().center();
+    return m_orientation == Qt::Vertical ? way.y() : way.x();
+}
+
+bool Slider::isOnThumb(const Touch &touch) const {
+    const double reach = touch.isFinger ? Theme::TouchSize / 2.0 : ThumbThickness / 2 + 2;
+    return std::abs(distanceToThumb(touch.position)) <= reach && !m_isThumbHidden;
+}
+
 void Slider::trackingBegan(const Touch &touch) {
-    continueTracking(touch);
+    m_isUndecided = touch.isFinger && !isOnThumb(touch) && isInScrollArea();
+    if (!m_isUndecided)
+        continueTracking(touch);
 }
 
 bool Slider::continueTracking(const Touch &touch) {
+    if (m_isUndecided && std::abs(touch.position.x() - m_begin.x()) < 10)
+        return true;
+    m_isUndecided = false;
     const QPointF grip = m_orientation == Qt::Vertical ? QPointF(0, m_grip) : QPointF(m_grip, 0);
     setTrackedValue(valueAt(touch.position - grip));
     return true;
 }
 
-void Slider::endTracking(const Touch &) {
+void Slider::endTracking(const Touch &touch) {
+    if (std::exchange(m_isUndecided, false))
+        setTrackedValue(valueAt(touch.position));
     m_valueMeanwhile.reset();
     if (!m_isContinuous && m_value != m_valueBefore)
         sendEvents(ValueChanged);
 }
 
 void Slider::trackingCancelled() {
+    m_isUndecided = false;
     const double value = m_valueMeanwhile.value_or(m_valueBefore);
     m_valueMeanwhile.reset();
     const bool hadMoved = m_value != m_valueBefore;

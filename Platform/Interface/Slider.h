@@ -6,7 +6,8 @@
 
 /// One value on a track. Values are doubles.
 ///
-/// A click on the track moves the thumb there and begins a drag. Until the drag ends, values that code sets
+/// A click on the track moves the thumb there and begins a drag; in a list, a finger does so on lifting or by
+/// moving sideways. Until the drag ends, values that code sets
 /// don't move the thumb: they are kept for the case that the drag is cancelled. ValueChanged comes while
 /// dragging, or, for a slider that isn't continuous, once at the end if the value is another.
 class Slider : public Control {
@@ -68,6 +69,7 @@ protected:
     bool continueTracking(const Touch &touch) override;
     void endTracking(const Touch &touch) override;
     void trackingCancelled() override;
+    bool yieldsToScrolling() const override { return m_isUndecided; }
     void keyPressEvent(QKeyEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
 
@@ -75,12 +77,17 @@ private:
     double clamped(double value) const;
     void store(double value);
     bool isReversed() const;
+    double distanceToThumb(const QPointF &point) const;
+    bool isOnThumb(const Touch &touch) const;
 
     double m_value = 0, m_shownValue = 0, m_minimum = 0, m_maximum = 1, m_step = 0;
     double m_valueBefore = 0, m_grip = 0;
+    QPointF m_begin;
     std::optional<double> m_valueMeanwhile;
     Qt::Orientation m_orientation = Qt::Horizontal;
     Theme::Color m_color = Theme::Color::Accent;
     bool m_isContinuous = true, m_isThumbHidden = false;
+    // A finger on the track, inside a list, may want to scroll it.
+    bool m_isUndecided = false;
     Animation m_animation;
 };

@@ -11,6 +11,8 @@
 #include <vector>
 
 class QMenu;
+class ScrollIndicator;
+class TableGestures;
 class TableView;
 
 /// What a table shows. Asked on the main thread only.
@@ -158,7 +160,6 @@ public:
     int contentHeight() const;
 
 protected:
-    bool event(QEvent *event) override;
     bool viewportEvent(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
@@ -168,16 +169,16 @@ protected:
     void mouseReleaseEvent(QMouseEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    bool focusNextPrevChild(bool next) override;
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
     void showEvent(QShowEvent *event) override;
     void changeEvent(QEvent *event) override;
 
 private:
+    friend class TableGestures;
     friend class TableViewCell;
     friend class TableAccessible;
-    friend class RowAccessible;
-    friend class TableCellAccessible;
 
     struct Section {
         std::vector<int> heights;
@@ -221,7 +222,6 @@ private:
     void placeTitles();
     void retire(TableViewCell *cell);
     bool isHeld(const TableViewCell *cell) const;
-    void dropTitles();
 
     class RowMap;
     void change(const std::function<void(Updates &)> &fill, bool animated);
@@ -234,10 +234,19 @@ private:
     void setHighlighted(const IndexPath &path);
     void choose(const IndexPath &path);
     void setCurrent(const IndexPath &path, bool scrolls);
+    bool canDelete(const IndexPath &path) const;
     void commit(EditingStyle style, const IndexPath &path);
-    void moveByUser(const IndexPath &from, const IndexPath &to);
+    void moveByUser(const IndexPath &from, const IndexPath &to, bool animated = true);
     void openContextMenu(const IndexPath &path, const QPoint &globalPoint);
     void updateCells();
+    /// Of a row out of view: its cell is made for the question.
+    QString nameOfHiddenRow(const IndexPath &path);
+    void pruneSelection();
+    void focusMoved(QWidget *now);
+    /// What takes the keyboard inside a row, from its start on.
+    QList<QWidget *> focusableIn(const IndexPath &path) const;
+    /// The next row, or the one before; none at the end.
+    IndexPath neighbour(IndexPath path, int direction) const;
 
     const Style m_style;
     std::weak_ptr<TableViewDataSource> m_source;
@@ -250,11 +259,13 @@ private:
     QHash<TableViewCell *, int> m_offsets;
     QPointer<QWidget> m_headerView, m_footerView;
     IndexPath m_highlighted, m_current;
-    QPoint m_pressPoint;
     int m_rowHeight = 0, m_bottomInset = 0, m_contentHeight = 0;
     bool m_allowsSelection = true, m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
-    bool m_isEditing = false, m_isLayingOut = false, m_isPressed = false, m_showsCurrent = false;
+    bool m_isEditing = false, m_isLayingOut = false, m_showsCurrent = false;
     bool m_isStale = true;
+    std::unique_ptr<TableGestures> m_gestures;
+    ScrollIndicator *m_indicator;
+    QPointer<QWidget> m_fade;
     Animation m_rowAnimation, m_scrollAnimation;
 };

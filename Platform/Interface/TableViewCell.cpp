@@ -6,6 +6,7 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TableView.h"
 
+#include <QCoreApplication>
 #include <QEvent>
 #include <QStyle>
 
@@ -105,6 +106,17 @@ void TableViewCell::setRed(bool isRed) {
 void TableViewCell::setGroundHidden(bool isHidden) {
     m_isGroundHidden = isHidden;
     update();
+}
+
+void TableViewCell::setKept(bool isKept) {
+    if (std::exchange(m_isKept, isKept) && !isKept)
+        controlWasReleased();
+}
+
+// The table may have waited for this to show other contents, or another row.
+void TableViewCell::controlWasReleased() {
+    if (m_table)
+        QCoreApplication::postEvent(m_table->viewport(), new QEvent(QEvent::LayoutRequest));
 }
 
 void TableViewCell::setSelected(bool isSelected, bool) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Interface/Control.h"
 #include "Platform/Interface/IndexPath.h"
 #include "Platform/Interface/Theme.h"
 
@@ -18,7 +19,7 @@ enum class EditingStyle { None, Delete, Insert };
 /// Cells with a reuse identifier come from TableView::dequeue() and serve other rows later; one without is
 /// kept by its source, which returns the same object each time. Every cell belongs to the table that showed
 /// it.
-class TableViewCell : public QWidget {
+class TableViewCell : public QWidget, public ControlContainer {
 public:
     enum class Accessory {
         None,
@@ -66,7 +67,7 @@ public:
     /// A cell that is being edited (a picker open for it, say) is neither reused nor taken away. One with the
     /// focus or a running drag inside isn't either, without asking.
     bool isKept() const { return m_isKept; }
-    void setKept(bool isKept) { m_isKept = isKept; }
+    void setKept(bool isKept);
 
     // Set by the table.
     bool isSelected() const { return m_isSelected; }
@@ -78,6 +79,7 @@ public:
     /// Called before the cell serves another row: forget what was shown.
     virtual void prepareForReuse();
 
+    void controlWasReleased() override;
     /// Where subclasses put their widgets: what the accessory and the controls of editing leave free.
     QRect contentRect() const;
     /// How high the row should be at a width, for delegates that ask the cell.
@@ -96,6 +98,7 @@ protected:
     bool event(QEvent *event) override;
 
 private:
+    friend class TableGestures;
     friend class TableView;
     friend class TableCellAccessible;
     void layOut();

@@ -42,7 +42,7 @@ TextField::TextField(QWidget *parent)
     m_clear.view = clear;
 }
 
-bool TextField::allows(const QString &text) const {
+bool TextField::allows(const QString &text) {
     const auto delegate = m_delegate.lock();
     if (m_isSetting || !delegate || text == m_lastText)
         return true;
@@ -53,12 +53,13 @@ bool TextField::allows(const QString &text) const {
         ++start;
     while (end < shorter - start && text[text.size() - 1 - end] == m_lastText[m_lastText.size() - 1 - end])
         ++end;
-    return delegate->textFieldShouldChangeCharacters(const_cast<TextField *>(this), start,
-        m_lastText.size() - start - end, text.mid(start, text.size() - start - end));
+    m_isRefused = !delegate->textFieldShouldChangeCharacters(
+        this, start, m_lastText.size() - start - end, text.mid(start, text.size() - start - end));
+    return !m_isRefused;
 }
 
 void TextField::textDidChange(const QString &text) {
-    if (!m_isSetting && !hasAcceptableInput()) {
+    if (!m_isSetting && std::exchange(m_isRefused, false)) {
         // An undo that the delegate refused.
         const int cursor = cursorPosition();
         setText(QString(m_lastText));

@@ -71,7 +71,7 @@ private:
         QWidget *view = nullptr;
         ViewMode mode = ViewMode::Never;
     };
-    bool allows(const QString &text) const;
+    bool allows(const QString &text);
     bool shows(ViewMode mode) const;
     void textDidChange(const QString &text);
     void clearByButton();
@@ -79,5 +79,5 @@ private:
     std::weak_ptr<TextFieldDelegate> m_delegate;
     QString m_lastText;
     SideView m_left, m_right, m_clear;
-    bool m_isSetting = false, m_isEditing = false, m_hasGround = false;
+    bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false;
 };

@@ -34,8 +34,8 @@ Edit editOf(QKeyEvent *event, QTextCursor cursor) {
     };
     static const std::pair<QKeySequence::StandardKey, QTextCursor::MoveOperation> removals[] = {
         {QKeySequence::Delete, QTextCursor::NextCharacter},
-        {QKeySequence::DeleteStartOfWord, QTextCursor::StartOfWord},
-        {QKeySequence::DeleteEndOfWord, QTextCursor::EndOfWord},
+        {QKeySequence::DeleteStartOfWord, QTextCursor::PreviousWord},
+        {QKeySequence::DeleteEndOfWord, QTextCursor::NextWord},
         {QKeySequence::DeleteEndOfLine, QTextCursor::EndOfBlock},
         {QKeySequence::Backspace, QTextCursor::PreviousCharacter},
     };
@@ -122,6 +122,12 @@ void TextView::keyPressEvent(QKeyEvent *event) {
         }
         if (!self)
             return;
+        if (edit.isEdit && edit.replacement.isEmpty()) {
+            // Exactly what was asked for.
+            QTextCursor(edit.range).removeSelectedText();
+            ensureCursorVisible();
+            return;
+        }
     }
     QTextEdit::keyPressEvent(event);
 }

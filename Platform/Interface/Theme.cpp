@@ -1,6 +1,7 @@
 #include "Platform/Interface/Theme.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Linux/DesktopSettings.h"
 
 #include <QApplication>
 #include <QPalette>
@@ -165,6 +166,22 @@ void setAppearance(const Appearance &appearance) {
         return;
     QApplication::setFont(font(14));
     QApplication::setPalette(palette(state()));
+}
+
+void followDesktop() {
+    Appearance usual;
+    usual.isDark = QApplication::palette().color(QPalette::Window).lightness() < 128;
+    setAppearance(usual);
+    const auto following = followDesktopSettings([usual](const DesktopSettings &settings) {
+        Appearance chosen = usual;
+        chosen.isDark = settings.prefersDark.value_or(usual.isDark);
+        chosen.accent = settings.accent;
+        chosen.fontFamily = settings.fontFamily;
+        chosen.animates = settings.animates.value_or(true);
+        if (chosen != appearance())
+            setAppearance(chosen);
+    });
+    QObject::connect(qApp, &QObject::destroyed, [following] {});
 }
 
 QColor blended(const QColor &over, const QColor &ground) {

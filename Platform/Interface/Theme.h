@@ -88,6 +88,9 @@ struct Appearance {
 };
 const Appearance &appearance();
 void setAppearance(const Appearance &appearance);
+/// Takes over what the desktop decides, now and whenever that changes. Without a settings portal, the palette
+/// that Qt came with tells light from dark.
+void followDesktop();
 inline bool isDark() {
     return appearance().isDark;
 }

@@ -1,5 +1,6 @@
 #include "Platform/Interface/Window.h"
 
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Theme.h"
 
@@ -90,6 +91,11 @@ void Window::endPresentations() {
         m_waiting.takeLast()->end(Presentation::End::WindowClosed, false);
     while (!m_presentations.isEmpty())
         m_presentations.takeLast()->end(Presentation::End::WindowClosed, false);
+}
+
+bool Window::focusNextPrevChild(bool next) {
+    QWidget *focused = focusWidget();
+    return moveFocus(this, focused ? focused : this, next);
 }
 
 void Window::resizeEvent(QResizeEvent *event) {

@@ -1,0 +1,238 @@
+#include "Platform/Interface/TableAccessible.h"
+
+#include "Platform/Interface/TableView.h"
+
+#include <QAccessibleWidget>
+#include <QScrollBar>
+
+// A list whose children are all its rows. Those in view are their cells, with the controls inside; for every
+// other one stands an object that can tell its name and bring it into view.
+
+class TableAccessible : public QAccessibleWidget {
+public:
+    explicit TableAccessible(TableView *table)
+        : QAccessibleWidget(table, QAccessible::List) {}
+    ~TableAccessible() override;
+
+    TableView *table() const { return static_cast<TableView *>(widget()); }
+    int childCount() const override;
+    QAccessibleInterface *child(int index) const override;
+    int indexOfChild(const QAccessibleInterface *child) const override;
+    QAccessibleInterface *childAt(int x, int y) const override;
+    QAccessibleInterface *focusChild() const override;
+
+    IndexPath pathOf(int index) const;
+    int indexOf(const IndexPath &path) const;
+    QString nameOf(const IndexPath &path) const;
+    QAccessible::State stateOf(const IndexPath &path) const;
+    /// What stands above the first row of a section and below its last one.
+    QString surroundingsOf(const IndexPath &path) const;
+    void choose(const IndexPath &path) const {
+        table()->scrollToRow(path, TableView::Scroll::Nearest, false);
+        table()->choose(path);
+    }
+
+private:
+    mutable QHash<int, QAccessible::Id> m_standIns;
+};
+
+namespace {
+
+class RowStandIn : public QAccessibleInterface, public QAccessibleActionInterface {
+public:
+    RowStandIn(const TableAccessible *table, int index)
+        : m_table(table)
+        , m_index(index) {}
+
+    bool isValid() const override { return m_table->isValid() && m_table->pathOf(m_index).isValid(); }
+    QObject *object() const override { return nullptr; }
+    QAccessibleInterface *parent() const override { return const_cast<TableAccessible *>(m_table); }
+    QAccessibleInterface *child(int) const override { return nullptr; }
+    QAccessibleInterface *childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface *) const override { return -1; }
+    QAccessible::Role role() const override { return QAccessible::ListItem; }
+    QString text(QAccessible::Text kind) const override {
+        return kind == QAccessible::Name ? m_table->nameOf(m_table->pathOf(m_index)) : QString();
+    }
+    void setText(QAccessible::Text, const QString &) override {}
+    QRect rect() const override {
+        const QRect row = m_table->table()->rectForRow(m_table->pathOf(m_index));
+        return {m_table->table()->viewport()->mapToGlobal(row.topLeft()), row.size()};
+    }
+    QAccessible::State state() const override {
+        auto state = m_table->stateOf(m_table->pathOf(m_index));
+        state.offscreen = true;
+        return state;
+    }
+    void *interface_cast(QAccessible::InterfaceType type) override {
+        return type == QAccessible::ActionInterface ? static_cast<QAccessibleActionInterface *>(this)
+                                                    : nullptr;
+    }
+    QStringList actionNames() const override { return {pressAction(), setFocusAction()}; }
+    void doAction(const QString &name) override {
+        const IndexPath path = m_table->pathOf(m_index);
+        if (name == pressAction())
+            m_table->choose(path);
+        else
+            m_table->table()->scrollToRow(path, TableView::Scroll::Nearest, false);
+    }
+    QStringList keyBindingsForAction(const QString &) const override { return {}; }
+
+private:
+    const TableAccessible *m_table;
+    const int m_index;
+};
+
+} // namespace
+
+class TableCellAccessible : public QAccessibleWidget {
+public:
+    explicit TableCellAccessible(TableViewCell *cell)
+        : QAccessibleWidget(cell, QAccessible::ListItem) {}
+
+    QAccessibleInterface *parent() const override {
+        return cell()->tableView() ? QAccessible::queryAccessibleInterface(cell()->tableView())
+                                   : QAccessibleWidget::parent();
+    }
+    QString text(QAccessible::Text kind) const override {
+        const auto *list = table();
+        if (kind == QAccessible::Description && list)
+            return list->surroundingsOf(cell()->indexPath());
+        return QAccessibleWidget::text(kind);
+    }
+    QAccessible::State state() const override {
+        auto state = QAccessibleWidget::state();
+        if (const auto *list = table()) {
+            const auto row = list->stateOf(cell()->indexPath());
+            state.selectable = row.selectable;
+            state.selected = row.selected;
+            state.focusable = true;
+            state.focused = row.focused;
+            state.checkable = row.checkable;
+            state.checked = row.checked;
+        }
+        return state;
+    }
+    QStringList actionNames() const override {
+        return QStringList{pressAction()} + QAccessibleWidget::actionNames();
+    }
+    void doAction(const QString &name) override {
+        if (const auto *list = table(); list && name == pressAction())
+            list->choose(cell()->indexPath());
+        else
+            QAccessibleWidget::doAction(name);
+    }
+
+private:
+    TableViewCell *cell() const { return static_cast<TableViewCell *>(widget()); }
+    const TableAccessible *table() const {
+        return cell()->tableView() && cell()->indexPath().isValid()
+                   ? dynamic_cast<TableAccessible *>(
+                         QAccessible::queryAccessibleInterface(cell()->tableView()))
+                   : nullptr;
+    }
+};
+
+TableAccessible::~TableAccessible() {
+    for (QAccessible::Id id : std::as_const(m_standIns))
+        QAccessible::deleteAccessibleInterface(id);
+}
+
+int TableAccessible::childCount() const {
+    int count = 0;
+    for (int section = 0; section < table()->numberOfSections(); ++section)
+        count += table()->numberOfRows(section);
+    return count;
+}
+
+IndexPath TableAccessible::pathOf(int index) const {
+    for (int section = 0; index >= 0 && section < table()->numberOfSections(); ++section) {
+        if (index < table()->numberOfRows(section))
+            return {section, index};
+        index -= table()->numberOfRows(section);
+    }
+    return {};
+}
+
+int TableAccessible::indexOf(const IndexPath &path) const {
+    if (!table()->contains(path))
+        return -1;
+    int index = path.row;
+    for (int section = 0; section < path.section; ++section)
+        index += table()->numberOfRows(section);
+    return index;
+}
+
+QAccessibleInterface *TableAccessible::child(int index) const {
+    const IndexPath path = pathOf(index);
+    if (!path.isValid())
+        return nullptr;
+    if (auto *cell = table()->cellForRow(path))
+        return QAccessible::queryAccessibleInterface(cell);
+    auto &id = m_standIns[index];
+    if (!id)
+        id = QAccessible::registerAccessibleInterface(new RowStandIn(this, index));
+    return QAccessible::accessibleInterface(id);
+}
+
+int TableAccessible::indexOfChild(const QAccessibleInterface *child) const {
+    if (!child)
+        return -1;
+    if (const auto *cell = dynamic_cast<TableViewCell *>(child->object()))
+        return indexOf(cell->indexPath());
+    for (auto standIn = m_standIns.begin(); standIn != m_standIns.end(); ++standIn) {
+        if (QAccessible::accessibleInterface(*standIn) == child)
+            return standIn.key();
+    }
+    return -1;
+}
+
+QAccessibleInterface *TableAccessible::childAt(int x, int y) const {
+    const IndexPath path = table()->indexPathAt(table()->viewport()->mapFromGlobal(QPoint(x, y)));
+    return path.isValid() ? child(indexOf(path)) : nullptr;
+}
+
+QAccessibleInterface *TableAccessible::focusChild() const {
+    if (table()->hasFocus() && table()->contains(table()->m_current))
+        return child(indexOf(table()->m_current));
+    return QAccessibleWidget::focusChild();
+}
+
+QString TableAccessible::nameOf(const IndexPath &path) const {
+    if (const auto *cell = table()->cellForRow(path))
+        return cell->accessibleName();
+    return path.isValid() ? table()->nameOfHiddenRow(path) : QString();
+}
+
+QString TableAccessible::surroundingsOf(const IndexPath &path) const {
+    if (!table()->contains(path))
+        return {};
+    const auto &section = table()->m_sections[size_t(path.section)];
+    QStringList parts;
+    if (path.row == 0)
+        parts << section.header;
+    if (path.row == table()->numberOfRows(path.section) - 1)
+        parts << section.footer;
+    parts.removeAll(QString());
+    return parts.join(QStringLiteral(", "));
+}
+
+QAccessible::State TableAccessible::stateOf(const IndexPath &path) const {
+    QAccessible::State state;
+    state.selectable = table()->isSelectable(path);
+    state.selected = table()->isRowSelected(path);
+    state.focusable = true;
+    state.focused = table()->hasFocus() && path == table()->m_current;
+    state.checkable = table()->isEditing() && table()->isSelectingSeveral();
+    state.checked = state.checkable && state.selected;
+    return state;
+}
+
+QAccessibleInterface *makeTableInterface(QObject *object) {
+    if (auto *table = dynamic_cast<TableView *>(object))
+        return new TableAccessible(table);
+    if (auto *cell = dynamic_cast<TableViewCell *>(object))
+        return new TableCellAccessible(cell);
+    return nullptr;
+}

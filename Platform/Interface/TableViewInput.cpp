@@ -1,0 +1,341 @@
+#include "Platform/Interface/TableGestures.h"
+
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/PresentationHost.h"
+
+#include <QAccessible>
+#include <QApplication>
+#include <QContextMenuEvent>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QScrollBar>
+#include <QStyle>
+
+void TableView::setEditing(bool isEditing, bool) {
+    if (std::exchange(m_isEditing, isEditing) == isEditing)
+        return;
+    updateCells();
+}
+
+void TableView::endRowEditing() {
+    m_gestures->closeSwipe();
+}
+
+bool TableView::canDelete(const IndexPath &path) const {
+    const auto source = m_source.lock();
+    const auto delegate = m_delegate.lock();
+    auto *self = const_cast<TableView *>(this);
+    return source && contains(path) && source->canEditRow(self, path) &&
+           (!delegate || delegate->editingStyleForRow(self, path) == EditingStyle::Delete);
+}
+
+void TableView::commit(EditingStyle style, const IndexPath &path) {
+    if (const auto source = m_source.lock(); source && contains(path))
+        source->commitEditing(this, style, path);
+}
+
+void TableView::moveByUser(const IndexPath &from, const IndexPath &proposed, bool animated) {
+    const auto source = m_source.lock();
+    const auto delegate = m_delegate.lock();
+    if (!source || !contains(from) || !contains(proposed) || !source->canMoveRow(this, from))
+        return;
+    const IndexPath to = delegate ? delegate->targetForMove(this, from, proposed) : proposed;
+    if (!contains(to) || to == from)
+        return;
+    source->moveRow(this, from, to);
+    moveRow(from, to, animated);
+}
+
+void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint) {
+    const auto delegate = m_delegate.lock();
+    if (!contains(path))
+        return;
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    if (delegate)
+        delegate->fillContextMenu(this, path, *menu);
+    if (canDelete(path)) {
+        QString title = delegate ? delegate->titleForDeleteButton(this, path) : QString();
+        if (title.isEmpty())
+            title = interfaceText("DeleteButtonTitle");
+        const QVariant element = elementOf(path);
+        menu->addAction(Icon::icon(QStringLiteral("trash")), title, this, [this, path, element] {
+            // The list may have changed beneath the menu.
+            if (contains(path) && elementOf(path) == element)
+                commit(EditingStyle::Delete, path);
+        });
+    }
+    if (menu->isEmpty()) {
+        delete menu;
+        return;
+    }
+    menu->popup(globalPoint);
+}
+
+void TableView::setCurrent(const IndexPath &path, bool scrolls) {
+    const IndexPath before = std::exchange(m_current, path);
+    for (const IndexPath &changed : {before, path}) {
+        if (auto *cell = cellForRow(changed)) {
+            cell->m_isCurrent = m_showsCurrent && changed == m_current && hasFocus();
+            cell->update();
+        }
+    }
+    if (scrolls)
+        scrollToRow(path, Scroll::Nearest, false);
+    auto *cell = cellForRow(path);
+    if (cell && path != before && hasFocus() && QAccessible::isActive()) {
+        QAccessibleEvent event(cell, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
+}
+
+bool TableView::viewportEvent(QEvent *event) {
+    if (event->type() == QEvent::LayoutRequest)
+        arrange();
+    return QAbstractScrollArea::viewportEvent(event);
+}
+
+void TableView::showEvent(QShowEvent *event) {
+    QAbstractScrollArea::showEvent(event);
+    load();
+    layOutCells();
+}
+
+void TableView::resizeEvent(QResizeEvent *event) {
+    QAbstractScrollArea::resizeEvent(event);
+    arrange();
+}
+
+void TableView::changeEvent(QEvent *event) {
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::FontChange && !m_isStale)
+        arrange();
+}
+
+void TableView::paintEvent(QPaintEvent *event) {
+    QPainter painter(viewport());
+    const int offset = verticalScrollBar()->value();
+    const bool isGrouped = m_style == Style::Grouped;
+    for (const Section &section : m_sections) {
+        const QRect all(left(), section.top - offset, width(), section.bottom() - section.top);
+        if (!all.intersects(event->rect()))
+            continue;
+        const int margin = isGrouped ? Theme::CardMargin : Theme::OuterMargin;
+        const QColor color = Theme::color(Theme::Color::SecondaryLabel);
+        if (!section.headerView && !section.header.isEmpty())
+            drawText(painter,
+                QRectF(all.left() + margin, all.top() + (isGrouped ? 10 : 0), all.width() - 2 * margin, 32),
+                section.header, Theme::font(13, QFont::DemiBold), color,
+                QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);
+        if (!section.footerView && !section.footer.isEmpty()) {
+            painter.setFont(Theme::font(Theme::TextStyle::Footnote));
+            painter.setPen(color);
+            painter.drawText(QRect(all.left() + margin, all.bottom() + 1 - section.footerHeight + 7,
+                                 all.width() - 2 * margin, section.footerHeight),
+                int(Qt::TextWordWrap | QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft)),
+                section.footer);
+        }
+    }
+}
+
+void TableView::mousePressEvent(QMouseEvent *event) {
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_showsCurrent = false;
+    m_scrollAnimation.stop();
+    m_gestures->press(event);
+}
+
+void TableView::mouseMoveEvent(QMouseEvent *event) {
+    m_gestures->move(event);
+}
+
+void TableView::mouseReleaseEvent(QMouseEvent *event) {
+    if (event->button() == Qt::LeftButton)
+        m_gestures->release(event);
+}
+
+void TableView::contextMenuEvent(QContextMenuEvent *event) {
+    const bool isKeyboard = event->reason() == QContextMenuEvent::Keyboard;
+    const IndexPath path = isKeyboard ? m_current : indexPathAt(event->pos());
+    openContextMenu(
+        path, isKeyboard ? viewport()->mapToGlobal(rectForRow(path).center()) : event->globalPos());
+}
+
+void TableView::keyPressEvent(QKeyEvent *event) {
+    const auto go = [&](const IndexPath &path) {
+        m_showsCurrent = true;
+        // From a control inside a row, the keyboard comes back to the rows.
+        setFocus(Qt::OtherFocusReason);
+        if (contains(path))
+            setCurrent(path, true);
+    };
+    const bool isMoving = event->modifiers() & Qt::AltModifier;
+    switch (event->key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down: {
+        const IndexPath from = m_current;
+        const IndexPath to = contains(from) ? neighbour(from, event->key() == Qt::Key_Down ? 1 : -1)
+                                            : rowAtContent(verticalScrollBar()->value());
+        if (isMoving && contains(from)) {
+            moveByUser(from, to);
+            scrollToRow(m_current, Scroll::Nearest, false);
+            return;
+        }
+        go(to);
+        return;
+    }
+    case Qt::Key_Home:
+        go(rowAtContent(0));
+        return;
+    case Qt::Key_End:
+        for (int section = numberOfSections() - 1; section >= 0; --section) {
+            if (numberOfRows(section) > 0) {
+                go({section, numberOfRows(section) - 1});
+                return;
+            }
+        }
+        return;
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown: {
+        const int page = viewport()->height() * (event->key() == Qt::Key_PageDown ? 1 : -1);
+        const int y = contains(m_current) ? contentRectForRow(m_current).top() : verticalScrollBar()->value();
+        const IndexPath target = rowAtContent(std::max(0, y + page));
+        if (target.isValid())
+            go(target);
+        else
+            go({numberOfSections() - 1, numberOfRows(numberOfSections() - 1) - 1});
+        return;
+    }
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+    case Qt::Key_Space:
+    case Qt::Key_Select:
+        if (contains(m_current))
+            choose(m_current);
+        return;
+    case Qt::Key_Delete:
+    case Qt::Key_Backspace:
+        if (hasFocus() && canDelete(m_current))
+            commit(EditingStyle::Delete, m_current);
+        return;
+    case Qt::Key_A:
+        if (!event->matches(QKeySequence::SelectAll) || !isSelectingSeveral())
+            break;
+        for (IndexPath path = rowAtContent(0); contains(path); path = neighbour(path, 1)) {
+            if (!isRowSelected(path))
+                choose(path);
+        }
+        return;
+    case Qt::Key_Escape:
+        if (!m_gestures->isMovingRow())
+            break;
+        m_gestures->cancel();
+        return;
+    default:
+        break;
+    }
+    event->ignore();
+}
+
+IndexPath TableView::neighbour(IndexPath path, int direction) const {
+    path.row += direction;
+    while (!contains(path)) {
+        path.section += direction;
+        if (path.section < 0 || path.section >= numberOfSections())
+            return {};
+        path.row = direction > 0 ? 0 : numberOfRows(path.section) - 1;
+    }
+    return path;
+}
+
+QList<QWidget *> TableView::focusableIn(const IndexPath &path) const {
+    QList<QWidget *> found;
+    const auto *cell = cellForRow(path);
+    if (!cell)
+        return found;
+    const auto inside = cell->findChildren<QWidget *>();
+    for (QWidget *widget : inside) {
+        if ((widget->focusPolicy() & Qt::TabFocus) && widget->isEnabled() && widget->isVisible() &&
+            !widget->focusProxy())
+            found << widget;
+    }
+    const int forward = layoutDirection() == Qt::RightToLeft ? -1 : 1;
+    std::stable_sort(found.begin(), found.end(), [&](QWidget *first, QWidget *second) {
+        return forward * first->mapTo(cell, QPoint()).x() < forward * second->mapTo(cell, QPoint()).x();
+    });
+    return found;
+}
+
+// Tab goes from the list into the current row. In a form it goes on through all rows, in a long list on to
+// what stands after the list.
+bool TableView::focusNextPrevChild(bool next) {
+    QWidget *focused = QApplication::focusWidget();
+    const bool isInside = focused && focused != this && viewport()->isAncestorOf(focused);
+    const bool goesOn = m_style == Style::Grouped;
+    const int direction = next ? 1 : -1;
+    if (isInside || (next && hasFocus())) {
+        IndexPath path = m_current;
+        auto places = focusableIn(path);
+        qsizetype place = isInside ? places.indexOf(focused) + direction : 0;
+        while (place < 0 || place >= places.size()) {
+            path = goesOn ? neighbour(path, direction) : IndexPath();
+            if (!path.isValid())
+                break;
+            if (!cellForRow(path) || !viewport()->rect().contains(rectForRow(path)))
+                scrollToRow(path, Scroll::Nearest, false);
+            places = focusableIn(path);
+            place = next ? 0 : places.size() - 1;
+        }
+        if (place >= 0 && place < places.size()) {
+            places[place]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+            return true;
+        }
+        if (!next) {
+            setFocus(Qt::BacktabFocusReason);
+            return true;
+        }
+    }
+    QWidget *scope = window();
+    for (QWidget *around = parentWidget(); around; around = around->parentWidget()) {
+        if (dynamic_cast<PresentationHost *>(around)) {
+            scope = around;
+            break;
+        }
+    }
+    return moveFocus(scope, this, next, viewport());
+}
+
+void TableView::focusMoved(QWidget *now) {
+    if (now && now != this && viewport()->isAncestorOf(now)) {
+        for (const auto &[path, cell] : m_cells) {
+            if (cell->isAncestorOf(now)) {
+                setCurrent(path, false);
+                break;
+            }
+        }
+    }
+    // A cell that has lost the keyboard may go now. Not at once: whoever moves the focus isn't done yet.
+    const bool waits = std::any_of(m_cells.begin(), m_cells.end(), [&](const auto &shown) {
+        return shown.second->m_needsReload || !rectForRow(shown.first).intersects(viewport()->rect());
+    });
+    if (waits)
+        QApplication::postEvent(viewport(), new QEvent(QEvent::LayoutRequest));
+}
+
+void TableView::focusInEvent(QFocusEvent *event) {
+    QAbstractScrollArea::focusInEvent(event);
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+        m_showsCurrent = true;
+    if (!contains(m_current))
+        m_current = rowAtContent(verticalScrollBar()->value());
+    setCurrent(m_current, false);
+}
+
+void TableView::focusOutEvent(QFocusEvent *event) {
+    QAbstractScrollArea::focusOutEvent(event);
+    setCurrent(m_current, false);
+}

@@ -1,0 +1,254 @@
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TextField.h"
+
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QVBoxLayout>
+
+namespace {
+
+/// Writes down what happens to it.
+class Screen : public ViewController {
+public:
+    void init(const QString &name, QStringList *log) {
+        setTitle(name);
+        m_log = log;
+    }
+    ~Screen() override { note("gone"); }
+    void viewDidLoad() override {
+        auto *layout = new QVBoxLayout(view());
+        for (auto **button : {&first, &second}) {
+            *button = new Button(title());
+            layout->addWidget(*button);
+        }
+    }
+    void viewWillAppear(bool) override { note("will appear"); }
+    void viewDidAppear(bool) override { note("appeared"); }
+    void viewWillDisappear(Departure departure, bool) override { note("will go", departure); }
+    void viewDidDisappear(Departure departure, bool) override { note("went", departure); }
+
+    Button *first = nullptr, *second = nullptr;
+
+private:
+    void note(const char *what) { *m_log << title() + ' ' + QString::fromLatin1(what); }
+    void note(const char *what, Departure departure) {
+        static const char *const reasons[] = {" covered", " popped", " dismissed", " removed"};
+        *m_log << title() + ' ' + QString::fromLatin1(what) + QString::fromLatin1(reasons[int(departure)]);
+    }
+    QStringList *m_log = nullptr;
+};
+
+class PresentationTest : public InterfaceTest {
+protected:
+    PresentationTest() {
+        window->setRootViewController(root);
+        log.clear();
+    }
+    std::shared_ptr<Screen> makeScreen(const QString &name) {
+        auto screen = make<Screen>(name, &log);
+        screen->presentation()->addEndHandler([this, name](Presentation::End how) {
+            static const char *const ways[] = {" answered", " swiped", " closed"};
+            ends << name + QString::fromLatin1(ways[int(how)]);
+        });
+        return screen;
+    }
+    QStringList log, ends;
+    std::shared_ptr<Screen> root = make<Screen>("Root", &log);
+};
+
+TEST_F(PresentationTest, ASheetComesGoesAndLetsItsControllerGo) {
+    auto sheet = makeScreen("Sheet");
+    int shown = 0;
+    root->present(sheet, true, [&] { ++shown; });
+    EXPECT_EQ(root->presentedViewController(), sheet);
+    EXPECT_EQ(sheet->presentingViewController(), root);
+    EXPECT_EQ(shown, 0);
+    settle();
+    EXPECT_EQ(shown, 1);
+    EXPECT_TRUE(sheet->view()->isVisible());
+    int dismissed = 0;
+    sheet->dismiss(true, [&] { ++dismissed; });
+    sheet->dismiss(true, [&] { ++dismissed; }); // It is on its way already.
+    sheet.reset();
+    settle();
+    EXPECT_EQ(dismissed, 2);
+    EXPECT_EQ(ends, (QStringList{"Sheet answered"}));
+    EXPECT_EQ(log, (QStringList{"Sheet will appear", "Sheet appeared", "Sheet will go dismissed",
+                       "Sheet went dismissed", "Sheet gone"}));
+}
+
+TEST_F(PresentationTest, EveryWayOutIsToldOnce) {
+    const std::tuple<const char *, Presentation::Style, std::function<void(Screen &)>, const char *> ways[] =
+        {
+            {"Escape", Presentation::Style::Sheet,
+                [](Screen &screen) { QTest::keyClick(screen.first, Qt::Key_Escape); }, "S swiped"},
+            {"beside it", Presentation::Style::Popover,
+                [](Screen &screen) {
+                    QTest::mouseClick(
+                        screen.view()->parentWidget()->parentWidget(), Qt::LeftButton, {}, {3, 3});
+                },
+                "S swiped"},
+            {"window", Presentation::Style::Alert, [](Screen &screen) { screen.view()->window()->close(); },
+                "S closed"},
+            {"code", Presentation::Style::FullScreen, [](Screen &screen) { screen.dismiss(); }, "S answered"},
+        };
+    for (const auto &[name, style, leave, expected] : ways) {
+        SCOPED_TRACE(name);
+        ends.clear();
+        window->show();
+        auto screen = makeScreen("S");
+        screen->presentation()->setStyle(style);
+        root->present(screen);
+        settle();
+        leave(*screen);
+        window->close();
+        settle();
+        EXPECT_EQ(ends, (QStringList{expected}));
+        EXPECT_FALSE(root->presentedViewController());
+    }
+}
+
+TEST_F(PresentationTest, AScreenCanRefuseTheUserButNotCode) {
+    auto sheet = makeScreen("Sheet");
+    int asked = 0;
+    sheet->presentation()->setShouldEnd([&] {
+        ++asked;
+        return false;
+    });
+    root->present(sheet, false);
+    QTest::keyClick(sheet->first, Qt::Key_Escape);
+    settle();
+    EXPECT_EQ(asked, 1);
+    EXPECT_TRUE(ends.isEmpty());
+    sheet->dismiss(false);
+    EXPECT_EQ(ends.size(), 1);
+}
+
+TEST_F(PresentationTest, OneThatMeetsAClosingScreenWaitsForItsEnd) {
+    auto first = makeScreen("First"), second = makeScreen("Second"), third = makeScreen("Third");
+    root->present(first);
+    settle();
+    first->dismiss();
+    first->present(second); // Its presenter is leaving.
+    third->presentation()->addEndHandler([](Presentation::End) {});
+    root->present(third);
+    third->dismiss(); // Before it ever stood.
+    EXPECT_FALSE(second->isViewInWindow());
+    settle();
+    EXPECT_TRUE(second->isViewInWindow());
+    EXPECT_EQ(second->presentingViewController(), root);
+    EXPECT_EQ(ends, (QStringList{"Third answered", "First answered"}));
+    EXPECT_TRUE(second->presentation()->hasAppeared());
+}
+
+TEST_F(PresentationTest, WhatLiesAboveEndsToo) {
+    auto lower = makeScreen("Lower"), upper = makeScreen("Upper");
+    root->present(lower);
+    root->present(upper); // Above what is there.
+    settle();
+    EXPECT_EQ(lower->presentedViewController(), upper);
+    root->dismiss();
+    settle();
+    EXPECT_EQ(ends, (QStringList{"Upper answered", "Lower answered"}));
+}
+
+TEST_F(PresentationTest, WithoutAWindowItEndsAtOnceAndSaysSo) {
+    window->hide();
+    auto screen = makeScreen("Screen");
+    make<Screen>("Nowhere", &log)->present(screen);
+    settle(0);
+    EXPECT_EQ(ends, (QStringList{"Screen closed"}));
+    EXPECT_FALSE(screen->isAppeared());
+}
+
+TEST_F(PresentationTest, TheKeyboardStaysInsideAndComesBack) {
+    root->second->setFocus();
+    auto sheet = makeScreen("Sheet");
+    root->present(sheet);
+    settle();
+    sheet->first->setFocus(Qt::TabFocusReason);
+    for (Button *expected : {sheet->second, sheet->first, sheet->second}) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(QApplication::focusWidget(), expected);
+    }
+    sheet->dismiss();
+    settle();
+    EXPECT_EQ(QApplication::focusWidget(), root->second);
+}
+
+TEST_F(PresentationTest, NavigationTellsWhyAScreenGoes) {
+    auto navigation = make<NavigationController>(make<Screen>("A", &log));
+    window->setRootViewController(navigation);
+    log.clear();
+    navigation->push(make<Screen>("B", &log));
+    settle();
+    EXPECT_EQ(log, (QStringList{"A will go covered", "B will appear", "A went covered", "B appeared"}));
+    log.clear();
+    EXPECT_EQ(navigation->pop()->title(), "B");
+    EXPECT_FALSE(navigation->pop());
+    settle();
+    EXPECT_EQ(
+        log, (QStringList{"B will go popped", "A will appear", "B went popped", "A appeared", "B gone"}));
+}
+
+TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
+    auto navigation = make<NavigationController>(make<Screen>("A", &log));
+    window->setRootViewController(navigation);
+    navigation->push(make<Screen>("B", &log), false);
+    settle();
+    auto *back = window->childAt(30, 26);
+    ASSERT_TRUE(dynamic_cast<Button *>(back));
+    QTest::mouseClick(back, Qt::LeftButton);
+    settle();
+    EXPECT_EQ(navigation->topViewController()->title(), "A");
+}
+
+TEST_F(PresentationTest, AlertsAnswerAfterTheyHaveGone) {
+    QStringList chosen;
+    const auto answer = [&](const std::shared_ptr<AlertAction> &action) {
+        chosen << action->title();
+        EXPECT_FALSE(root->presentedViewController());
+    };
+    const auto ask = [&] {
+        auto alert = make<AlertController>("Delete?", "It stays in the trash.");
+        alert->addAction(make<AlertAction>("Delete", AlertAction::Style::Destructive, answer));
+        alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel, answer));
+        root->present(alert);
+        settle();
+        return alert;
+    };
+    ask();
+    // Cancel has the focus, so that Return and Escape harm nothing.
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    ask();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    settle();
+    auto alert = ask();
+    alert->actions().front()->setEnabled(false);
+    alert->choose(alert->actions().front());
+    EXPECT_TRUE(root->presentedViewController());
+    alert->actions().front()->setEnabled(true);
+    alert->choose(alert->actions().front());
+    settle();
+    EXPECT_EQ(chosen, (QStringList{"Cancel", "Cancel", "Delete"}));
+}
+
+TEST_F(PresentationTest, AlertsFocusTheirTextField) {
+    auto alert = make<AlertController>("Password", QString());
+    QString name;
+    alert->addTextField([](TextField *field) { field->setPlaceholderText("Password"); });
+    alert->addAction(make<AlertAction>("Open", AlertAction::Style::Default,
+        [&, fields = alert->textFields()](const auto &) { name = fields.front()->text(); }));
+    alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));
+    root->present(alert);
+    settle();
+    ASSERT_EQ(QApplication::focusWidget(), alert->textFields().front());
+    QTest::keyClicks(QApplication::focusWidget(), "sesame");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    EXPECT_EQ(name, "sesame");
+}
+
+} // namespace

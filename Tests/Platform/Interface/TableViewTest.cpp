@@ -1,0 +1,428 @@
+#include "Platform/Interface/TableView.h"
+#include "Platform/Interface/Slider.h"
+#include "Platform/Interface/TextField.h"
+
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QMenu>
+#include <QScrollBar>
+
+namespace {
+
+/// Lists of names. Names with "~" have a slider, with "_" a text field.
+class Names : public TableViewDataSource, public TableViewDelegate {
+public:
+    QList<QStringList> sections{{}};
+    bool hasElements = true, canMove = false;
+    int asked = 0;
+    QStringList log;
+
+    int numberOfSections(TableView *) override { return int(sections.size()); }
+    int numberOfRows(TableView *, int section) override { return int(sections.value(section).size()); }
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
+        ++asked;
+        const QString name = sections[path.section][path.row];
+        auto *cell = table->dequeue(name.contains('~') ? "Slider" : name.contains('_') ? "Field" : "Plain");
+        if (!cell->accessoryView() && name.contains('~'))
+            cell->setAccessoryView(new Slider);
+        if (!cell->accessoryView() && name.contains('_'))
+            cell->setAccessoryView(new TextField);
+        cell->setText(name);
+        return cell;
+    }
+    QVariant elementForRow(TableView *, const IndexPath &path) override {
+        return hasElements ? sections[path.section][path.row] : QVariant();
+    }
+    bool canMoveRow(TableView *, const IndexPath &) override { return canMove; }
+    void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
+        sections[to.section].insert(to.row, sections[from.section].takeAt(from.row));
+    }
+    void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
+        log << "delete " + sections[path.section].takeAt(path.row);
+        table->deleteRows({path});
+    }
+    void didSelectRow(TableView *, const IndexPath &path) override {
+        log << "select " + sections[path.section][path.row];
+    }
+    void didDeselectRow(TableView *, const IndexPath &path) override {
+        log << "deselect " + sections[path.section][path.row];
+    }
+    void fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) override {
+        menu.addAction("Star " + sections[path.section][path.row]);
+    }
+};
+
+class TableViewTest : public InterfaceTest {
+protected:
+    void fill(const QStringList &rows) { names->sections = {rows}; }
+    void fill(int count) {
+        for (int i = 0; i < count; ++i)
+            names->sections[0] << QString::number(i);
+    }
+    TableView *open() {
+        table = new TableView;
+        table->setRowHeight(40);
+        table->setDataSource(names);
+        table->setDelegate(names);
+        table->setGeometry(0, 0, 400, 400);
+        show(table);
+        return table;
+    }
+    /// What is on screen, from top to bottom.
+    QStringList shown() const {
+        std::map<int, QString> rows;
+        const auto cells = table->viewport()->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly);
+        for (QWidget *widget : cells) {
+            auto *cell = dynamic_cast<TableViewCell *>(widget);
+            if (cell && cell->isVisible() && cell->geometry().intersects(table->viewport()->rect()))
+                EXPECT_TRUE(rows.emplace(cell->y(), cell->text()).second) << "Two cells in one place";
+        }
+        QStringList texts;
+        for (const auto &[y, text] : rows)
+            texts << text;
+        return texts;
+    }
+    QPoint centreOf(int row) const { return table->rectForRow({0, row}).center(); }
+    void click(int row) { QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, centreOf(row)); }
+
+    std::shared_ptr<Names> names = std::make_shared<Names>();
+    TableView *table = nullptr;
+};
+
+TEST_F(TableViewTest, OnlyRowsInViewHaveCells) {
+    fill(10'000);
+    open();
+    EXPECT_EQ(names->asked, 10);
+    for (int place : {7, 4000, 399'600, 0}) {
+        table->verticalScrollBar()->setValue(place);
+        const int first = place / 40;
+        EXPECT_EQ(shown().first(), QString::number(first));
+        EXPECT_EQ(shown().size(), place % 40 ? 11 : 10);
+    }
+    EXPECT_LE(table->viewport()->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly).size(), 25);
+}
+
+TEST_F(TableViewTest, UpdatesArriveWhereTheyWereNamed) {
+    struct Case {
+        const char *name;
+        QStringList after;
+        std::function<void(TableView *)> update;
+        bool isReload = false;
+    };
+    const Case cases[] = {
+        {"insert at both ends", {"x", "a", "b", "c", "d", "y"},
+            [](auto *t) {
+                t->insertRows({{0, 0}, {0, 5}});
+            }},
+        {"delete two", {"b", "d"},
+            [](auto *t) {
+                t->deleteRows({{0, 0}, {0, 2}});
+            }},
+        {"move down", {"b", "c", "a", "d"},
+            [](auto *t) {
+                t->moveRow({0, 0}, {0, 2});
+            }},
+        {"move up", {"d", "a", "b", "c"},
+            [](auto *t) {
+                t->moveRow({0, 3}, {0, 0});
+            }},
+        {"all at once", {"d", "x", "b", "c"},
+            [](auto *t) {
+                t->performUpdates([t] {
+                    t->insertRows({{0, 1}});
+                    t->deleteRows({{0, 0}});
+                    t->moveRow({0, 3}, {0, 0});
+                });
+            }},
+        {"everything", {},
+            [](auto *t) {
+                t->deleteRows({{0, 0}, {0, 1}, {0, 2}, {0, 3}});
+            }},
+        {"too many", {"a", "b", "c", "d", "x"},
+            [](auto *t) {
+                t->insertRows({{0, 4}, {0, 5}});
+            },
+            true},
+        {"out of range", {"a", "b", "c", "d", "x"},
+            [](auto *t) {
+                t->insertRows({{0, 17}});
+            },
+            true},
+        {"wrong section", {"a", "b"},
+            [](auto *t) {
+                t->deleteRows({{3, 0}, {3, 1}});
+            },
+            true},
+    };
+    for (const auto &[name, after, update, isReload] : cases) {
+        SCOPED_TRACE(name);
+        fill({"a", "b", "c", "d"});
+        open();
+        names->asked = 0;
+        fill(after);
+        update(table);
+        settle();
+        EXPECT_EQ(shown(), after);
+        const qsizetype added = after.count("x") + after.count("y");
+        EXPECT_EQ(names->asked, isReload ? after.size() : added);
+        delete table;
+    }
+}
+
+TEST_F(TableViewTest, SectionsComeAndGo) {
+    names->sections = {{"a"}, {"b", "c"}, {"d"}};
+    open();
+    names->sections = {{"x"}, {"a"}, {"d"}};
+    table->performUpdates([this] {
+        table->deleteSections({1});
+        table->insertSections({0});
+    });
+    settle();
+    EXPECT_EQ(shown(), (QStringList{"x", "a", "d"}));
+}
+
+TEST_F(TableViewTest, TheSelectionFollowsItsElements) {
+    for (bool hasElements : {true, false}) {
+        SCOPED_TRACE(hasElements);
+        names->hasElements = hasElements;
+        fill({"a", "b", "c", "d"});
+        open();
+        table->setAllowsMultipleSelection(true);
+        table->selectRow({0, 1});
+        table->selectRow({0, 3});
+        fill({"x", "d", "a", "b"});
+        table->performUpdates([this] {
+            table->insertRows({{0, 0}});
+            table->deleteRows({{0, 2}});
+            table->moveRow({0, 3}, {0, 1});
+        });
+        EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 1}, {0, 3}}));
+        EXPECT_TRUE(table->cellForRow({0, 1})->isSelected());
+        if (hasElements) {
+            fill({"b", "a"});
+            table->reloadData();
+            EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 0}}));
+            fill({"b", "a", "d"}); // One that had gone is another now.
+            table->reloadData();
+            EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 0}}));
+        }
+        delete table;
+    }
+}
+
+TEST_F(TableViewTest, ACellInUseIsNeitherReusedNorTakenAway) {
+    fill(1000);
+    names->sections[0][2] = "_name";
+    open();
+    auto *cell = table->cellForRow({0, 2});
+    cell->accessoryView()->setFocus();
+    QTest::keyClicks(cell->accessoryView(), "half a w");
+
+    table->verticalScrollBar()->setValue(20'000);
+    EXPECT_EQ(table->cellForRow({0, 2}), cell);
+    table->verticalScrollBar()->setValue(0);
+    names->sections[0].prepend("new");
+    table->reloadData();
+    EXPECT_EQ(table->cellForRow({0, 3}), cell);
+    EXPECT_EQ(shown().mid(0, 4), (QStringList{"new", "0", "1", "_name"}));
+    EXPECT_EQ(static_cast<TextField *>(cell->accessoryView())->text(), "half a w");
+    EXPECT_TRUE(cell->accessoryView()->hasFocus());
+
+    // Once it is let go, it shows what the source says.
+    names->asked = 0;
+    table->setFocus();
+    settle(0);
+    EXPECT_EQ(names->asked, 1);
+
+    // Its element goes: so does the cell.
+    table->cellForRow({0, 3})->accessoryView()->setFocus();
+    names->sections[0].removeAt(3);
+    table->reloadData();
+    EXPECT_EQ(shown().mid(0, 4), (QStringList{"new", "0", "1", "3"}));
+}
+
+TEST_F(TableViewTest, ADragGoesOnThroughAReload) {
+    fill({"a", "~level", "b"});
+    open();
+    auto *slider = static_cast<Slider *>(table->cellForRow({0, 1})->accessoryView());
+    QTest::mousePress(slider, Qt::LeftButton, {}, {50, 20});
+    fill({"x", "a", "~level", "b"});
+    table->reloadData();
+    EXPECT_TRUE(slider->isTracking());
+    QTest::mouseMove(slider, {150, 20});
+    const double value = slider->value();
+    QTest::mouseRelease(slider, Qt::LeftButton, {}, {150, 20});
+    EXPECT_GT(value, 0.5);
+    EXPECT_EQ(shown(), (QStringList{"x", "a", "~level", "b"}));
+}
+
+TEST_F(TableViewTest, WhatTheUserLooksAtStaysWhenRowsComeAbove) {
+    fill(1000);
+    open();
+    table->verticalScrollBar()->setValue(4010);
+    names->sections[0].insert(3, "new");
+    table->insertRows({{0, 3}});
+    settle();
+    EXPECT_EQ(shown().first(), "100");
+    EXPECT_EQ(table->verticalScrollBar()->value(), 4050);
+}
+
+TEST_F(TableViewTest, ClicksAndKeysChoose) {
+    fill({"a", "b", "c"});
+    open();
+    click(0);
+    click(2);
+    EXPECT_EQ(names->log, (QStringList{"select a", "deselect a", "select c"}));
+    names->log.clear();
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Up);
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, (QStringList{"deselect c", "select b"}));
+    names->log.clear();
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(names->log, (QStringList{"delete b"}));
+    // A press that is moved away, chooses nothing.
+    drag(table->viewport(), centreOf(0), centreOf(1));
+    EXPECT_EQ(names->log.size(), 1);
+
+    table->setAllowsMultipleSelectionDuringEditing(true);
+    table->setEditing(true);
+    QTest::keyClick(table, Qt::Key_A, Qt::ControlModifier);
+    click(0);
+    EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 1}}));
+}
+
+TEST_F(TableViewTest, RowsMoveByKeyboardAndByTheirGrip) {
+    fill({"a", "b", "c", "d"});
+    names->canMove = true;
+    open();
+    table->setEditing(true);
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Down, Qt::AltModifier);
+    EXPECT_EQ(names->sections[0], (QStringList{"b", "a", "c", "d"}));
+    settle();
+    EXPECT_EQ(shown(), names->sections[0]);
+
+    const QPoint grip(380, centreOf(0).y());
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, grip);
+    QTest::mouseMove(table->viewport(), grip + QPoint(0, 85));
+    EXPECT_EQ(shown(), (QStringList{"a", "c", "b", "d"})); // Others make room.
+    EXPECT_EQ(names->sections[0], (QStringList{"b", "a", "c", "d"}));
+    QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, grip + QPoint(0, 85));
+    EXPECT_EQ(names->sections[0], (QStringList{"a", "c", "b", "d"}));
+    EXPECT_EQ(shown(), names->sections[0]);
+
+    // Escape puts it back.
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, grip);
+    QTest::mouseMove(table->viewport(), grip + QPoint(0, 85));
+    QTest::keyClick(table, Qt::Key_Escape);
+    QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, grip + QPoint(0, 85));
+    EXPECT_EQ(shown(), (QStringList{"a", "c", "b", "d"}));
+}
+
+TEST_F(TableViewTest, AFingerScrollsWithoutPressing) {
+    fill(1000);
+    open();
+    swipe({100, 300}, {100, 100});
+    const int lifted = table->verticalScrollBar()->value();
+    EXPECT_NEAR(lifted, 200, 12);
+    settle();
+    EXPECT_GT(table->verticalScrollBar()->value(), lifted + 50); // It was thrown.
+    EXPECT_TRUE(names->log.isEmpty());
+
+    table->verticalScrollBar()->setValue(0);
+    swipe({100, 100}, {101, 100});
+    EXPECT_EQ(names->log, (QStringList{"select 2"}));
+}
+
+TEST_F(TableViewTest, AFingerOnASliderDragsItOrScrolls) {
+    fill(1000);
+    names->sections[0][2] = "~level";
+    open();
+    auto *slider = static_cast<Slider *>(table->cellForRow({0, 2})->accessoryView());
+    const auto at = [&](int x) { return slider->mapTo(window.get(), QPoint(x, 20)); };
+    swipe(at(100), at(100) - QPoint(0, 60));
+    EXPECT_EQ(slider->value(), 0);
+    settle();
+    EXPECT_GT(table->verticalScrollBar()->value(), 40);
+
+    table->verticalScrollBar()->setValue(0);
+    swipe(at(9), at(100) + QPoint(0, 200)); // From the thumb on.
+    EXPECT_GT(slider->value(), 0.3);
+    EXPECT_EQ(table->verticalScrollBar()->value(), 0);
+}
+
+TEST_F(TableViewTest, ASwipedRowShowsItsDeleteButton) {
+    fill({"a", "b", "c"});
+    open();
+    swipe(centreOf(1), centreOf(1) - QPoint(150, 0));
+    EXPECT_TRUE(names->log.isEmpty());
+    auto *button = window->childAt(370, centreOf(1).y());
+    ASSERT_TRUE(dynamic_cast<Button *>(button));
+    QTest::mouseClick(button, Qt::LeftButton);
+    settle();
+    EXPECT_EQ(names->log, (QStringList{"delete b"}));
+    EXPECT_EQ(shown(), (QStringList{"a", "c"}));
+}
+
+TEST_F(TableViewTest, HoldingARowOpensItsMenu) {
+    fill({"a", "b", "c"});
+    open();
+    swipe(centreOf(1), centreOf(1), true);
+    settle();
+    QPointer menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    ASSERT_TRUE(menu);
+    ASSERT_EQ(menu->actions().size(), 2);
+    EXPECT_EQ(menu->actions().front()->text(), "Star b");
+    // The list changes beneath the menu: what it names has gone.
+    fill({"a", "c"});
+    table->reloadData();
+    menu->actions().back()->trigger();
+    EXPECT_TRUE(names->log.isEmpty());
+    menu->close();
+    lift(centreOf(1));
+}
+
+TEST_F(TableViewTest, TabGoesThroughTheControlsOfTheRow) {
+    fill({"a", "~1", "~2", "b"});
+    open();
+    auto *after = new Button("After");
+    after->move(500, 0);
+    show(after);
+    table->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(table, Qt::Key_Down);
+    QTest::keyClick(table, Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), table->cellForRow({0, 1})->accessoryView());
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down); // A slider leaves this to the list.
+    EXPECT_TRUE(table->hasFocus());
+    QTest::keyClick(table, Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), table->cellForRow({0, 2})->accessoryView());
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), after);
+    QTest::keyClick(after, Qt::Key_Backtab);
+    EXPECT_TRUE(table->hasFocus());
+}
+
+TEST_F(TableViewTest, AScreenReaderFindsEveryRowAndTheControlsInside) {
+    fill(1000);
+    names->sections[0][2] = "~level";
+    open();
+    auto *list = QAccessible::queryAccessibleInterface(table);
+    ASSERT_EQ(list->childCount(), 1000);
+    auto *row = list->child(2);
+    EXPECT_EQ(row->text(QAccessible::Name), "~level");
+    EXPECT_EQ(row->parent(), list);
+    ASSERT_EQ(row->childCount(), 1);
+    EXPECT_EQ(row->child(0)->role(), QAccessible::Slider);
+
+    auto *hidden = list->child(700);
+    EXPECT_EQ(hidden->text(QAccessible::Name), "700");
+    EXPECT_TRUE(hidden->state().offscreen);
+    EXPECT_EQ(list->indexOfChild(hidden), 700);
+    hidden->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_EQ(names->log, (QStringList{"select 700"}));
+    EXPECT_TRUE(list->child(700)->state().selected);
+    EXPECT_FALSE(list->child(700)->state().offscreen);
+}
+
+} // namespace

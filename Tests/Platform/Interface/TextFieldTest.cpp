@@ -1,0 +1,108 @@
+#include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextView.h"
+
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QClipboard>
+
+namespace {
+
+struct Guard : TextFieldDelegate, TextViewDelegate {
+    QStringList edits;
+    bool allows = true, begins = true;
+    int changes = 0;
+
+    bool note(qsizetype location, qsizetype length, const QString &replacement) {
+        edits << QStringLiteral("%1+%2 %3").arg(location).arg(length).arg(replacement);
+        return allows;
+    }
+    bool textFieldShouldBeginEditing(TextField *) override { return begins; }
+    bool textFieldShouldChangeCharacters(
+        TextField *, qsizetype location, qsizetype length, const QString &replacement) override {
+        return note(location, length, replacement);
+    }
+    void textFieldDidChange(TextField *) override { ++changes; }
+    bool textViewShouldChangeText(
+        TextView *, qsizetype location, qsizetype length, const QString &replacement) override {
+        return note(location, length, replacement);
+    }
+    void textViewDidChange(TextView *) override { ++changes; }
+};
+
+template <typename View>
+void replaceAll(View *view, const QString &text) {
+    QGuiApplication::clipboard()->setText(text);
+    view->selectAll();
+    view->paste();
+}
+
+class TextFieldTest : public InterfaceTest {};
+
+TEST_F(TextFieldTest, EveryEditIsAskedForAndCanBeRefused) {
+    auto guard = std::make_shared<Guard>();
+    auto *field = new TextField;
+    field->setDelegate(guard);
+    show(field);
+    field->setText("memo");
+    EXPECT_TRUE(guard->edits.isEmpty());
+    field->setFocus();
+    QTest::keyClicks(field, "s");
+    QTest::keyClick(field, Qt::Key_Backspace);
+    replaceAll(field, "tag");
+    EXPECT_EQ(guard->edits, (QStringList{"4+0 s", "4+1 ", "0+4 tag"}));
+    EXPECT_EQ(guard->changes, 3);
+
+    guard->allows = false;
+    QTest::keyClicks(field, "s");
+    QTest::keyClick(field, Qt::Key_Backspace);
+    replaceAll(field, "other");
+    field->undo();
+    field->cut();
+    EXPECT_EQ(field->text(), "tag");
+    EXPECT_EQ(guard->changes, 3);
+    guard->allows = true;
+    field->end(false);
+    QTest::keyClicks(field, "s");
+    EXPECT_EQ(field->text(), "tags");
+}
+
+TEST_F(TextFieldTest, AClickBeginsEditingOnlyWhereItMay) {
+    auto guard = std::make_shared<Guard>();
+    auto *field = new TextField;
+    field->setDelegate(guard);
+    show(field);
+    guard->begins = false;
+    QTest::mouseClick(field, Qt::LeftButton);
+    EXPECT_FALSE(field->hasFocus());
+    guard->begins = true;
+    QTest::mouseClick(field, Qt::LeftButton);
+    EXPECT_TRUE(field->isEditing());
+    field->endEditing();
+    EXPECT_FALSE(field->isEditing());
+}
+
+TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
+    auto guard = std::make_shared<Guard>();
+    auto *view = new TextView;
+    show(view);
+    view->setPlainText("one two");
+    view->setDelegate(guard);
+    view->setFocus();
+    for (bool allows : {false, true}) {
+        view->moveCursor(QTextCursor::End);
+        guard->allows = allows;
+        guard->edits.clear();
+        QTest::keyClicks(view, "!");
+        QTest::keyClick(view, Qt::Key_Return);
+        QTest::keyClick(view, Qt::Key_Backspace);
+        QTest::keyClick(view, Qt::Key_Backspace, Qt::ControlModifier);
+        view->selectAll();
+        QTest::keyClick(view, Qt::Key_X, Qt::ControlModifier);
+        replaceAll(view, "WEBVTT\nnew");
+        EXPECT_EQ(guard->edits.size(), 6) << guard->edits.join('|').toStdString();
+        EXPECT_EQ(guard->edits.last().mid(4), "WEBVTT\nnew");
+        EXPECT_EQ(view->toPlainText(), allows ? "WEBVTT\nnew" : "one two");
+    }
+}
+
+} // namespace

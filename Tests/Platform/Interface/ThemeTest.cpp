@@ -1,0 +1,57 @@
+#include "Platform/Interface/Theme.h"
+#include "Platform/Interface/Icon.h"
+
+#include <QGuiApplication>
+
+namespace {
+
+using Theme::Color;
+
+TEST(Theme, AnyAccentCanBeRead) {
+    for (bool isDark : {false, true}) {
+        for (int hue = 0; hue < 360; hue += 20) {
+            for (int value : {40, 160, 255}) {
+                Theme::setAppearance({isDark, QColor::fromHsv(hue, 220, value)});
+                SCOPED_TRACE(Theme::appearance().accent.name().toStdString());
+                const QColor accent = Theme::color(Color::Accent);
+                EXPECT_GE(Theme::contrast(accent, Theme::color(Color::Tint)), 4.5);
+                EXPECT_GE(Theme::contrast(accent, Theme::color(Color::OnAccent)), 4.5);
+            }
+        }
+    }
+}
+
+TEST(Theme, RedIsKeptForRecording) {
+    Theme::setAppearance({false, Qt::red});
+    EXPECT_EQ(Theme::color(Color::Accent), Theme::color(Color::Label));
+    Theme::setAppearance({});
+    EXPECT_EQ(Theme::color(Color::Accent), QColor(0x2a62c6));
+}
+
+TEST(Icon, EveryIconOfTheDesignExists) {
+    int argc = 1;
+    char name[] = "test", *argv[] = {name, nullptr};
+    QGuiApplication application(argc, argv);
+    for (const char *icon :
+        {"gear", "info-circle", "plus-lg", "funnel", "mic-fill", "play-fill", "pause-fill", "skip-start-fill",
+            "skip-end-fill", "arrow-counterclockwise", "arrow-clockwise", "bookmarks", "bookmark-plus-fill",
+            "backward.fill", "forward.fill", "play.circle.fill", "pause.circle.fill", "minus", "plus",
+            "arrow.left.and.line.vertical.and.arrow.right", "plus.square.on.square", "rhombus.fill",
+            "chevron-left", "chevron-right", "chevron-up", "chevron-down", "lightbulb", "send",
+            "arrow-left-right", "intersect", "trash", "share", "star-fill", "bell-fill", "send-check",
+            "x-circle-fill", "check-lg", "info-circle-fill", "check-circle-fill", "x-octagon-fill",
+            "dash-circle", "plus-circle-fill", "grip-vertical", "search"}) {
+        SCOPED_TRACE(icon);
+        const QImage picture = Icon::pixmap(QString::fromLatin1(icon), 16, Qt::red, 2).toImage();
+        bool isDrawn = false;
+        for (int y = 0; y < picture.height(); ++y) {
+            for (int x = 0; x < picture.width(); ++x) {
+                const QColor pixel = picture.pixelColor(x, y);
+                isDrawn |= pixel.alpha() > 200 && pixel.red() > 200 && pixel.green() < 50;
+            }
+        }
+        EXPECT_TRUE(isDrawn);
+    }
+}
+
+} // namespace
