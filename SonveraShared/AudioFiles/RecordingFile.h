@@ -68,15 +68,17 @@ public:
     virtual bool updateFormatAndReturnError(Error *error = nullptr);
     /// Whether it looks like a recording that was interrupted.
     virtual bool needsRepair() const { return false; }
-    /// Repairs a copy and puts it in the file's place. False, and the file as it was, when there was nothing
-    /// to do or it can't be done. Reports to the thread's current progress, which may cancel it.
+    /// Repairs a copy and puts it in the file's place once its sound can be played. False, and the file as it
+    /// was, with an error when it can't be done, and without one when there was nothing to do. Reports to the
+    /// thread's current progress, which may cancel it.
     bool repairFileAndReturnError(Error *error = nullptr);
 
 protected:
     using RepairRoutine =
         std::function<bool(const std::function<bool(quint64 completed, quint64 total)> &callback)>;
 
-    /// Repairs the file at `url` in place. False when nothing was repaired.
+    /// Repairs the file at `url` in place. True when something was repaired and the sound can now be played;
+    /// false without an error when there was nothing to do.
     virtual bool repairFileAtURL(const Url &url, Error *error);
     static bool runRepair(const RepairRoutine &routine);
 

@@ -8,14 +8,6 @@
 
 namespace {
 
-enum Failure {
-    EndOfStream = -2,
-    ReservedBit = -3,
-    ReservedBand = -4,
-    OutOfRange = -5,
-    GainControl = -100,
-};
-
 enum Element {
     SingleChannel,
     ChannelPair,
@@ -36,7 +28,7 @@ constexpr int maximumChannelElements = 64;
 // Noise may go on with fillers for long.
 constexpr int maximumElements = 128;
 
-struct AACICSInfo_s {
+struct ChannelStream {
     bool isShort = false;
     int maximumBand = 0;
     int windowCount = 1;
@@ -53,7 +45,7 @@ struct AACICSInfo_s {
 };
 
 struct SpectralTable {
-    const HTTableEntry16_s *entries = nullptr;
+    const HuffmanEntry<quint16> *entries = nullptr;
     int size = 0;
     bool isUnsigned = false;
     int dimension = 0;
@@ -65,15 +57,15 @@ struct SpectralTable {
 
 struct Tables {
     Tables() {
-        HTCreateLengthTable(AACScalfactorCodes, AACScalefactorLengths, nullptr, AACScalefactorCodeCount,
+        makeHuffmanTable(AACScalfactorCodes, AACScalefactorLengths, AACScalefactorCodeCount,
             scalefactors.data(), int(scalefactors.size()));
         int used = 0;
         for (int i = 0; i < 11; ++i) {
             const AACSpectralCodebook &book = AACSpectralCodebooks[i];
             SpectralTable &table = spectral[i];
             table.entries = pool.data() + used;
-            table.size = HTCreateLengthTable16(
-                book.codes, book.lengths, nullptr, book.count, pool.data() + used, int(pool.size()) - used);
+            table.size = makeHuffmanTable(
+                book.codes, book.lengths, book.count, pool.data() + used, int(pool.size()) - used);
             table.isUnsigned = book.isUnsigned;
             table.dimension = book.dimension;
             used += table.size;
@@ -86,8 +78,8 @@ struct Tables {
         }
     }
 
-    std::array<HTTableEntry_s, 586> scalefactors;
-    std::array<HTTableEntry16_s, 3958> pool;
+    std::array<HuffmanEntry<quint32>, 586> scalefactors;
+    std::array<HuffmanEntry<quint16>, 3958> pool;
     std::array<SpectralTable, 11> spectral;
 };
 
@@ -98,98 +90,96 @@ const Tables &tables() {
 
 class FrameParser {
 public:
-    FrameParser(BitReader_s *reader, AACContextType_s *context)
+    FrameParser(BitReader &reader, AACContext *context)
         : m_reader(reader)
         , m_context(context)
         , m_tables(tables()) {}
 
-    int read();
+    bool read();
 
 private:
     quint32 bits(quint32 count) {
         if (count == 0)
             return 0;
-        m_exhausted |= !BREnsureBits(m_reader, count);
+        m_exhausted |= !m_reader.ensure(count);
         if (m_exhausted)
             return 0;
-        const quint32 value = BRPeekPaddedBits(m_reader, count);
-        m_reader->bitPosition += count;
+        const quint32 value = m_reader.peekPadded(count);
+        m_reader.consume(count);
         return value;
     }
     bool flag() { return bits(1) != 0; }
-    int skipBytes(quint32 count) { return BRSkipBits(m_reader, qint64(count) * 8) ? 0 : EndOfStream; }
-    int scalefactorStep(int *step);
+    bool skipBytes(quint32 count) { return m_reader.skip(qint64(count) * 8); }
+    bool scalefactorStep(int *step);
 
     bool acceptsChannelElement(Element element) const;
-    int channelPair();
-    int couplingChannel();
-    int dataStream();
-    int programConfiguration();
-    int fill(quint32 count);
+    bool channelPair();
+    bool couplingChannel();
+    bool dataStream();
+    bool programConfiguration();
+    bool fill(quint32 count);
 
-    int channelStream(AACICSInfo_s &info, bool isShared);
-    int streamInformation(AACICSInfo_s &info);
-    void longTermPrediction(const AACICSInfo_s &info);
-    int sections(AACICSInfo_s &info);
-    int scalefactors(const AACICSInfo_s &info, int globalGain);
-    int pulses(const AACICSInfo_s &info);
-    int temporalNoiseShaping(const AACICSInfo_s &info);
-    int spectrum(const AACICSInfo_s &info);
+    bool channelStream(ChannelStream &info, bool isShared);
+    bool streamInformation(ChannelStream &info);
+    void longTermPrediction(const ChannelStream &info);
+    bool sections(ChannelStream &info);
+    bool scalefactors(const ChannelStream &info, int globalGain);
+    bool pulses(const ChannelStream &info);
+    bool temporalNoiseShaping(const ChannelStream &info);
+    bool spectrum(const ChannelStream &info);
 
-    BitReader_s *m_reader;
-    AACContextType_s *m_context;
+    BitReader &m_reader;
+    AACContext *m_context;
     const Tables &m_tables;
     bool m_exhausted = false;
 };
 
-int FrameParser::read() {
+bool FrameParser::read() {
     m_context->channelElementCount = 0;
     m_context->hasProgramConfiguration = false;
     for (int count = 0; count < maximumElements; ++count) {
         const auto element = Element(bits(3));
         if (m_exhausted)
-            return EndOfStream;
+            return false;
         if (element == End)
-            return BRSkipBitsToNextByte(m_reader) ? 0 : EndOfStream;
+            return m_reader.skipToNextByte();
         const quint32 tagOrCount = bits(4);
         if (element <= LowFrequency) {
             if (!acceptsChannelElement(element))
-                return OutOfRange;
+                return false;
             ++m_context->channelElementCount;
         }
-        int result = 0;
+        bool isValid = true;
         switch (element) {
         case SingleChannel:
         case LowFrequency: {
-            AACICSInfo_s info;
-            result = channelStream(info, false);
+            ChannelStream info;
+            isValid = channelStream(info, false);
             break;
         }
         case ChannelPair:
-            result = channelPair();
+            isValid = channelPair();
             break;
         case CouplingChannel:
-            result = couplingChannel();
+            isValid = couplingChannel();
             break;
         case DataStream:
-            result = dataStream();
+            isValid = dataStream();
             break;
         case ProgramConfiguration:
             m_context->hasProgramConfiguration = true;
-            result = programConfiguration();
+            isValid = programConfiguration();
             break;
         case Fill:
-            result = tagOrCount == 0 && count == 0 ? OutOfRange : fill(tagOrCount);
+            isValid = (tagOrCount > 0 || count > 0) && fill(tagOrCount);
             break;
         case End:
             break;
         }
-        if (m_exhausted)
-            return EndOfStream;
-        if (result != 0)
-            return result;
+        if (m_exhausted || !isValid)
+            return false;
     }
-    return OutOfRange;
+    return false;
 }
 
 // The position of an element in the frame says which channels it carries, whatever its tag.
@@ -213,35 +203,34 @@ bool FrameParser::acceptsChannelElement(Element element) const {
     return element == expected || (expected == LowFrequency && element == SingleChannel);
 }
 
-int FrameParser::scalefactorStep(int *step) {
+bool FrameParser::scalefactorStep(int *step) {
     quint32 symbol = 0;
-    const int result = HTReadSymbolFromTable(
-        m_tables.scalefactors.data(), int(m_tables.scalefactors.size()), m_reader, &symbol);
+    const bool isValid =
+        readHuffmanSymbol(m_tables.scalefactors.data(), int(m_tables.scalefactors.size()), m_reader, &symbol);
     *step = int(symbol) - 60;
-    return result;
+    return isValid;
 }
 
-int FrameParser::channelPair() {
-    AACICSInfo_s first, second;
+bool FrameParser::channelPair() {
+    ChannelStream first, second;
     const bool isShared = flag();
     if (isShared) {
-        if (const int result = streamInformation(first))
-            return result;
+        if (!streamInformation(first))
+            return false;
         second = first;
         if (first.hasPredictor && m_context->objectType != AACMain && flag())
             longTermPrediction(second);
         const quint32 maskMode = bits(2);
         if (maskMode == 3)
-            return ReservedBit;
+            return false;
         if (maskMode == 1)
             for (int i = 0; i < first.groupCount * first.maximumBand; ++i)
                 bits(1);
     }
-    const int result = channelStream(first, isShared);
-    return result ? result : channelStream(second, isShared);
+    return channelStream(first, isShared) && channelStream(second, isShared);
 }
 
-int FrameParser::couplingChannel() {
+bool FrameParser::couplingChannel() {
     const bool isIndependent = flag();
     int gainLists = 0;
     for (quint32 left = bits(3) + 1; left > 0; --left) {
@@ -252,39 +241,39 @@ int FrameParser::couplingChannel() {
             ++gainLists;
     }
     bits(4);
-    AACICSInfo_s info;
-    if (const int result = channelStream(info, false))
-        return result;
+    ChannelStream info;
+    if (!channelStream(info, false))
+        return false;
     for (int list = 1; list < gainLists; ++list) {
         int codewords = 1;
         if (!isIndependent && !flag()) {
             codewords = 0;
             int band = 0;
             for (int i = 0; i < info.sectionCount; ++i) {
-                const AACICSInfo_s::Section &section = info.sections[i];
+                const ChannelStream::Section &section = info.sections[i];
                 if (section.bandType != ZeroBand)
                     codewords += section.bandEnd - band;
                 band = section.bandEnd == info.maximumBand ? 0 : section.bandEnd;
             }
         }
         for (int step; codewords > 0; --codewords)
-            if (const int result = scalefactorStep(&step))
-                return result;
+            if (!scalefactorStep(&step))
+                return false;
     }
-    return 0;
+    return true;
 }
 
-int FrameParser::dataStream() {
+bool FrameParser::dataStream() {
     const bool isAligned = flag();
     quint32 count = bits(8);
     if (count == 255)
         count += bits(8);
     if (isAligned)
-        BRSkipBitsToNextByte(m_reader);
+        m_reader.skipToNextByte();
     return skipBytes(count);
 }
 
-int FrameParser::programConfiguration() {
+bool FrameParser::programConfiguration() {
     bits(2 + 4);
     const quint32 front = bits(4), side = bits(4), back = bits(4);
     const quint32 lowFrequency = bits(2), data = bits(3), coupling = bits(4);
@@ -294,42 +283,35 @@ int FrameParser::programConfiguration() {
         bits(4);
     if (flag())
         bits(3);
-    BRSkipBits(m_reader, (front + side + back + coupling) * 5 + (lowFrequency + data) * 4);
-    BRSkipBitsToNextByte(m_reader);
+    m_reader.skip((front + side + back + coupling) * 5 + (lowFrequency + data) * 4);
+    m_reader.skipToNextByte();
     return skipBytes(bits(8));
 }
 
-int FrameParser::fill(quint32 count) {
+bool FrameParser::fill(quint32 count) {
     if (count == 15)
         count += bits(8) - 1;
     if (count == 0)
-        return 0;
+        return true;
     // Band replication belongs to the channels before it.
     const quint32 extension = bits(4);
     if ((extension == 13 || extension == 14) && m_context->channelElementCount == 0)
-        return OutOfRange;
-    return BRSkipBits(m_reader, qint64(count) * 8 - 4) ? 0 : EndOfStream;
+        return false;
+    return m_reader.skip(qint64(count) * 8 - 4);
 }
 
-int FrameParser::channelStream(AACICSInfo_s &info, bool isShared) {
+bool FrameParser::channelStream(ChannelStream &info, bool isShared) {
     const int globalGain = int(bits(8));
-    int result = isShared ? 0 : streamInformation(info);
-    if (!result)
-        result = sections(info);
-    if (!result)
-        result = scalefactors(info, globalGain);
-    if (!result && flag())
-        result = pulses(info);
-    if (!result && flag())
-        result = temporalNoiseShaping(info);
-    if (!result && flag())
-        result = GainControl;
-    return result ? result : spectrum(info);
+    if ((!isShared && !streamInformation(info)) || !sections(info) || !scalefactors(info, globalGain) ||
+        (flag() && !pulses(info)) || (flag() && !temporalNoiseShaping(info)))
+        return false;
+    const bool hasGainControl = flag();
+    return !hasGainControl && spectrum(info);
 }
 
-int FrameParser::streamInformation(AACICSInfo_s &info) {
+bool FrameParser::streamInformation(ChannelStream &info) {
     if (flag())
-        return ReservedBit;
+        return false;
     info.isShort = bits(2) == eightShortWindows;
     bits(1);
     if (info.isShort) {
@@ -343,23 +325,23 @@ int FrameParser::streamInformation(AACICSInfo_s &info) {
             else
                 info.groupLengths[info.groupCount++] = 1;
         }
-        return info.maximumBand < info.bands.count ? 0 : OutOfRange;
+        return info.maximumBand < info.bands.count;
     }
 
     info.bands = AACSWBOffset1024[m_context->samplingFrequencyIndex];
     info.maximumBand = int(bits(6));
     if (info.maximumBand >= info.bands.count)
-        return OutOfRange;
+        return false;
     info.hasPredictor = flag();
     if (!info.hasPredictor)
-        return 0;
+        return true;
     if (m_context->objectType == AACLowComplexity)
-        return ReservedBit;
+        return false;
     if (m_context->objectType == AACMain) {
         if (flag()) {
             const quint32 group = bits(5);
             if (group < 1 || group > 30)
-                return OutOfRange;
+                return false;
         }
         const int highest = AACMaximumPredictionBands[m_context->samplingFrequencyIndex];
         for (int band = 0; band < std::min(info.maximumBand, highest); ++band)
@@ -367,44 +349,44 @@ int FrameParser::streamInformation(AACICSInfo_s &info) {
     } else if (flag()) {
         longTermPrediction(info);
     }
-    return 0;
+    return true;
 }
 
-void FrameParser::longTermPrediction(const AACICSInfo_s &info) {
+void FrameParser::longTermPrediction(const ChannelStream &info) {
     bits(11 + 3);
     for (int band = 0; band < std::min(info.maximumBand, 40); ++band)
         bits(1);
 }
 
-int FrameParser::sections(AACICSInfo_s &info) {
+bool FrameParser::sections(ChannelStream &info) {
     const quint32 lengthBits = info.isShort ? 3 : 5;
     const quint32 escape = (1u << lengthBits) - 1;
     info.sectionCount = 0;
     for (int group = 0; group < info.groupCount; ++group) {
         for (int band = 0; band < info.maximumBand;) {
             if (info.sectionCount == maximumSections)
-                return OutOfRange;
+                return false;
             const quint32 bandType = bits(4);
             if (bandType == ReservedBandType)
-                return ReservedBand;
+                return false;
             quint32 length;
             do {
                 length = bits(lengthBits);
                 band += int(length);
                 if (band > info.maximumBand)
-                    return OutOfRange;
+                    return false;
             } while (length == escape);
             info.sections[info.sectionCount++] = {quint8(bandType), quint8(band)};
         }
     }
-    return 0;
+    return true;
 }
 
-int FrameParser::scalefactors(const AACICSInfo_s &info, int globalGain) {
+bool FrameParser::scalefactors(const ChannelStream &info, int globalGain) {
     int scalefactor = globalGain;
     bool isFirstNoise = true;
     for (int i = 0, band = 0; i < info.sectionCount; ++i) {
-        const AACICSInfo_s::Section &section = info.sections[i];
+        const ChannelStream::Section &section = info.sections[i];
         for (; band < section.bandEnd; ++band) {
             if (section.bandType == ZeroBand)
                 continue;
@@ -414,38 +396,38 @@ int FrameParser::scalefactors(const AACICSInfo_s &info, int globalGain) {
                 continue;
             }
             int step;
-            if (const int result = scalefactorStep(&step))
-                return result;
+            if (!scalefactorStep(&step))
+                return false;
             if (section.bandType >= NoiseBand)
                 continue;
             scalefactor += step;
             if (scalefactor < 0 || scalefactor > 255)
-                return OutOfRange;
+                return false;
         }
         if (band == info.maximumBand)
             band = 0;
     }
-    return 0;
+    return true;
 }
 
-int FrameParser::pulses(const AACICSInfo_s &info) {
+bool FrameParser::pulses(const ChannelStream &info) {
     if (info.isShort)
-        return ReservedBand;
+        return false;
     const quint32 count = bits(2) + 1;
     const int startBand = int(bits(6));
     if (startBand >= info.bands.count)
-        return OutOfRange;
+        return false;
     quint32 position = info.bands.offsets[startBand];
     for (quint32 i = 0; i < count; ++i) {
         position += bits(5);
         bits(4);
         if (position >= 1024)
-            return OutOfRange;
+            return false;
     }
-    return 0;
+    return true;
 }
 
-int FrameParser::temporalNoiseShaping(const AACICSInfo_s &info) {
+bool FrameParser::temporalNoiseShaping(const ChannelStream &info) {
     const quint32 highestOrder = info.isShort ? 7 : m_context->objectType == AACMain ? 20 : 12;
     for (int window = 0; window < info.windowCount; ++window) {
         const quint32 filters = bits(info.isShort ? 1 : 2);
@@ -456,7 +438,7 @@ int FrameParser::temporalNoiseShaping(const AACICSInfo_s &info) {
             bits(info.isShort ? 4 : 6);
             const quint32 order = bits(info.isShort ? 3 : 5);
             if (order > highestOrder)
-                return OutOfRange;
+                return false;
             if (order == 0)
                 continue;
             bits(1);
@@ -465,27 +447,27 @@ int FrameParser::temporalNoiseShaping(const AACICSInfo_s &info) {
                 bits(resolution - compression);
         }
     }
-    return 0;
+    return true;
 }
 
-int FrameParser::spectrum(const AACICSInfo_s &info) {
+bool FrameParser::spectrum(const ChannelStream &info) {
     for (int i = 0, band = 0, group = 0; i < info.sectionCount; ++i) {
-        const AACICSInfo_s::Section &section = info.sections[i];
+        const ChannelStream::Section &section = info.sections[i];
         if (section.bandType >= 1 && section.bandType <= EscapeBand) {
             const SpectralTable &table = m_tables.spectral[section.bandType - 1];
             const int lines =
                 (info.bands.offsets[section.bandEnd] - info.bands.offsets[band]) * info.groupLengths[group];
             for (int line = 0; line < lines; line += table.dimension) {
                 quint32 index;
-                if (const int result = HTReadSymbolFromTable16(table.entries, table.size, m_reader, &index))
-                    return result;
+                if (!readHuffmanSymbol(table.entries, table.size, m_reader, &index))
+                    return false;
                 if (table.isUnsigned)
                     bits(table.nonZeroCounts[index]);
                 for (int escapes = table.escapeCounts[index]; escapes > 0; --escapes) {
                     quint32 ones = 0;
                     while (flag())
                         if (++ones > 8)
-                            return OutOfRange;
+                            return false;
                     bits(ones + 4);
                 }
             }
@@ -496,19 +478,19 @@ int FrameParser::spectrum(const AACICSInfo_s &info) {
             ++group;
         }
     }
-    return 0;
+    return true;
 }
 
 } // namespace
 
-int AACReadFrame(BitReader_s *reader, AACContextType_s *context) {
+bool readAACFrame(BitReader &reader, AACContext *context) {
     if (context->samplingFrequencyIndex < 0 || context->samplingFrequencyIndex >= AACSamplingFrequencyCount ||
         context->channelConfiguration < 0 || context->channelConfiguration > 7)
-        return OutOfRange;
+        return false;
     return FrameParser(reader, context).read();
 }
 
-int AACChannelElementCountOf(int channelConfiguration) {
+int channelElementCountOf(int channelConfiguration) {
     static constexpr int counts[] = {1, 1, 1, 2, 3, 3, 4, 5};
     return channelConfiguration >= 0 && channelConfiguration <= 7 ? counts[channelConfiguration] : 0;
 }

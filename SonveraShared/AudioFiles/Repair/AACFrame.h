@@ -5,7 +5,7 @@
 enum AACObjectType { AACMain = 1, AACLowComplexity = 2, AACLongTermPrediction = 4 };
 
 /// What a raw data block has to be read with, since it doesn't say so itself.
-struct AACContextType_s {
+struct AACContext {
     int objectType = AACLowComplexity;
     /// 0 to 7; 0 takes any channel elements.
     int channelConfiguration = 1;
@@ -16,9 +16,8 @@ struct AACContextType_s {
 };
 
 /// How many channel elements make a whole frame.
-int AACChannelElementCountOf(int channelConfiguration);
+int channelElementCountOf(int channelConfiguration);
 
-/// Parses one raw data block, without decoding it, up to the byte boundary behind it. Returns 0, or a
-/// negative code when the bits at the reader's position are no such block; the reader's position is then of
-/// no meaning.
-int AACReadFrame(BitReader_s *reader, AACContextType_s *context);
+/// Parses one raw data block, without decoding it, up to the byte boundary behind it. False when the
+/// bits at the reader's position are no such block; the reader's position is then of no meaning.
+bool readAACFrame(BitReader &reader, AACContext *context);

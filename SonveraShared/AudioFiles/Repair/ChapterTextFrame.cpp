@@ -2,21 +2,21 @@
 
 #include "Platform/Kernel/FourCharCode.h"
 
-int CTReadFrame(BitReader_s *reader) {
-    if (reader->bitPosition % 8 != 0 || !BREnsureBits(reader, 16))
-        return -1;
+bool readChapterText(BitReader &reader) {
+    if (!reader.isAtByte() || !reader.ensure(16))
+        return false;
     // What follows the text tells more than the text does.
-    quint32 left = BRReadBits(reader, 16);
-    const quint64 text = BRReaderPosition(reader);
-    if (!BRSkipBits(reader, left * 8) || !BREnsureBits(reader, 96) || BRReadBits(reader, 32) != 12 ||
-        BRReadBits(reader, 32) != fourCharCode("encd"))
-        return -1;
-    const quint64 end = BRReaderPosition(reader) + 32;
-    BRSetReaderPosition(reader, text);
+    quint32 left = reader.read(16);
+    const quint64 text = reader.position();
+    if (!reader.skip(left * 8) || !reader.ensure(96) || reader.read(32) != 12 ||
+        reader.read(32) != fourCharCode("encd"))
+        return false;
+    const quint64 end = reader.position() + 32;
+    reader.setPosition(text);
     for (; left > 0; --left) {
         // Titles hold no control characters below the line feed; media data is full of them.
-        if (!BREnsureBits(reader, 8) || BRReadBits(reader, 8) < '\n')
-            return -1;
+        if (!reader.ensure(8) || reader.read(8) < '\n')
+            return false;
     }
-    return BRSetReaderPosition(reader, end) ? 0 : -1;
+    return reader.setPosition(end);
 }

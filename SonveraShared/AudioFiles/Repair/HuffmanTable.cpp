@@ -9,14 +9,14 @@ namespace {
 constexpr int maximumLevels = 9;
 constexpr quint32 maximumLevelBits = 8;
 
-template <class Entry, class Value>
+template <class Value>
 class TableBuilder {
 public:
-    TableBuilder(const Value *codes, const quint8 *lengths, const Value *symbols, int count, Entry *table,
-        int tableSize)
+    using Entry = HuffmanEntry<Value>;
+
+    TableBuilder(const Value *codes, const quint8 *lengths, int count, Entry *table, int tableSize)
         : m_codes(codes)
         , m_lengths(lengths)
-        , m_symbols(symbols)
         , m_count(count)
         , m_table(table)
         , m_tableSize(tableSize) {}
@@ -27,7 +27,7 @@ public:
             all.push_back(i);
         if (m_table)
             std::fill(m_table, m_table + m_tableSize, Entry());
-        return addLevel(all, 0, HTFirstLevelBits, 1) ? int(m_used.size()) : -1;
+        return addLevel(all, 0, firstHuffmanLevelBits, 1) ? int(m_used.size()) : -1;
     }
 
 private:
@@ -61,9 +61,8 @@ private:
             const quint32 left = length(codes[i]) - consumed;
             if (left <= levelBits) {
                 const quint32 first = (code & ((quint64(1) << left) - 1)) << (levelBits - left);
-                const quint32 symbol = m_symbols ? m_symbols[codes[i]] : quint32(codes[i]);
                 for (quint32 k = 0; k < quint32(1) << (levelBits - left); ++k)
-                    if (!put(start + first + k, symbol, int(left)))
+                    if (!put(start + first + k, quint32(codes[i]), int(left)))
                         return false;
                 continue;
             }
@@ -88,7 +87,6 @@ private:
 
     const Value *m_codes;
     const quint8 *m_lengths;
-    const Value *m_symbols;
     int m_count;
     Entry *m_table;
     int m_tableSize;
@@ -97,12 +95,10 @@ private:
 
 } // namespace
 
-int HTCreateLengthTable(const quint32 *codes, const quint8 *lengths, const quint32 *symbols, int count,
-    HTTableEntry_s *table, int tableSize) {
-    return TableBuilder<HTTableEntry_s, quint32>(codes, lengths, symbols, count, table, tableSize).build();
+template <class Value>
+int makeHuffmanTable(
+    const Value *codes, const quint8 *lengths, int count, HuffmanEntry<Value> *table, int tableSize) {
+    return TableBuilder<Value>(codes, lengths, count, table, tableSize).build();
 }
-
-int HTCreateLengthTable16(const quint16 *codes, const quint8 *lengths, const quint16 *symbols, int count,
-    HTTableEntry16_s *table, int tableSize) {
-    return TableBuilder<HTTableEntry16_s, quint16>(codes, lengths, symbols, count, table, tableSize).build();
-}
+template int makeHuffmanTable(const quint16 *, const quint8 *, int, HuffmanEntry<quint16> *, int);
+template int makeHuffmanTable(const quint32 *, const quint8 *, int, HuffmanEntry<quint32> *, int);

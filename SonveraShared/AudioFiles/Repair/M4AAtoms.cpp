@@ -22,29 +22,37 @@ static constexpr AtomID memoAtomIDs[] = {fourCharCode("free"), fourCharCode("fty
     // Where other programs keep their descriptions.
     fourCharCode("uuid")};
 
-bool readAtomHeaderFrom(RepairStream &stream, quint64 offset, AtomHeader_s *header) {
+bool readAtomHeader(RepairStream &stream, quint64 offset, AtomHeader *header) {
     const quint8 *bytes = stream.bytesAt(offset, AtomHeaderSize);
     if (!bytes)
         return false;
     *header = {qFromBigEndian<quint32>(bytes), qFromBigEndian<quint32>(bytes + 4)};
+    constexpr quint32 wideHeaderSize = 16;
+    if (header->size != 1)
+        return true;
+    if (const quint8 *wide = stream.bytesAt(offset, wideHeaderSize))
+        if (const quint64 size = qFromBigEndian<quint64>(wide + AtomHeaderSize);
+            size >= wideHeaderSize && size <= stream.size() - offset) {
+            header->size = size;
+            header->headerSize = wideHeaderSize;
+        }
     return true;
 }
 
-bool writeAtomIDAndSize(RepairStream &stream, quint64 offset, AtomID identifier, quint64 size) {
+bool writeAtomHeader(RepairStream &stream, quint64 offset, AtomID identifier, quint64 size) {
     return stream.write(offset, BigEndianWriter().u32(quint32(size)).u32(identifier).result());
 }
 
-bool isAtomValid(const AtomHeader_s &header) {
+bool isAtomValid(const AtomHeader &header) {
     return header.size >= AtomHeaderSize &&
            std::ranges::find(memoAtomIDs, header.identifier) != std::end(memoAtomIDs);
 }
 
-bool KT_isAtomContainerTreeValid(RepairStream &stream, quint64 start, quint64 end) {
-    const auto isValid = [&](quint64 offset, AtomHeader_s *header) {
-        return readAtomHeaderFrom(stream, offset, header) && header->size <= end - offset &&
-               isAtomValid(*header);
+bool isValidAtomAt(RepairStream &stream, quint64 start, quint64 end) {
+    const auto isValid = [&](quint64 offset, AtomHeader *header) {
+        return readAtomHeader(stream, offset, header) && header->size <= end - offset && isAtomValid(*header);
     };
-    AtomHeader_s header;
+    AtomHeader header;
     if (start >= end || !isValid(start, &header))
         return false;
     const quint64 next = start + header.size;
@@ -52,20 +60,17 @@ bool KT_isAtomContainerTreeValid(RepairStream &stream, quint64 start, quint64 en
 }
 
 std::optional<quint64> findAtomNamed(RepairStream &stream, AtomID identifier, quint64 start, quint64 end,
-    AtomHeader_s *header, Progress_s *parent) {
-    const auto found = findIdentifier(stream, identifier, start + 4, end, parent);
-    if (!found || !readAtomHeaderFrom(stream, *found - 4, header))
+    AtomHeader *header, const RepairProgress &progress) {
+    const auto found = findIdentifier(stream, identifier, start + 4, end, progress);
+    if (!found || !readAtomHeader(stream, *found - 4, header))
         return {};
     return *found - 4;
 }
 
 std::optional<quint64> findValidAtomNamed(RepairStream &stream, AtomID identifier, quint64 start, quint64 end,
-    AtomHeader_s *header, Progress_s *parent) {
-    Progress_s progress;
-    ProgressBecomeCurrentWithPendingUnitCount(ProgressInit(&progress, end, parent), end);
-    progress.ignoresChildren = true;
-    while (const auto found = findAtomNamed(stream, identifier, start, end, header, &progress)) {
-        if (KT_isAtomContainerTreeValid(stream, *found, end))
+    AtomHeader *header, const RepairProgress &progress) {
+    while (const auto found = findAtomNamed(stream, identifier, start, end, header, progress)) {
+        if (isValidAtomAt(stream, *found, end))
             return found;
         start = *found + 1;
     }
@@ -73,17 +78,14 @@ std::optional<quint64> findValidAtomNamed(RepairStream &stream, AtomID identifie
 }
 
 std::optional<quint64> findValidAtomFrom(
-    RepairStream &stream, quint64 start, quint64 end, Progress_s *parent) {
+    RepairStream &stream, quint64 start, quint64 end, const RepairProgress &progress) {
     const auto isPrintable = [](quint32 letter) { return letter >= 0x20 && letter <= 0x7E; };
-    Progress_s progress;
-    ProgressInit(&progress, end, parent);
     quint64 reported = start;
     while (start + AtomHeaderSize < end) {
-        AtomHeader_s header;
-        if (!readAtomHeaderFrom(stream, start, &header))
+        AtomHeader header;
+        if (!readAtomHeader(stream, start, &header))
             return {};
-        if (header.size >= AtomHeaderSize && header.size <= end - start &&
-            KT_isAtomContainerTreeValid(stream, start, end))
+        if (header.size >= AtomHeaderSize && header.size <= end - start && isValidAtomAt(stream, start, end))
             return start;
         // The next atom's letters can't begin before the printable ones that end these four.
         quint32 skip = 4;
@@ -92,7 +94,7 @@ std::optional<quint64> findValidAtomFrom(
         start += skip;
         if (start - reported > reportingInterval) {
             reported = start;
-            if (!ProgressSetCompletedUnitCount(&progress, start))
+            if (!progress.report(start, end))
                 return {};
         }
     }
@@ -100,31 +102,15 @@ std::optional<quint64> findValidAtomFrom(
 }
 
 std::optional<quint64> findNonZero(
-    RepairStream &stream, quint64 minimum, quint64 start, quint64 end, Progress_s *parent) {
-    Progress_s progress;
-    ProgressInit(&progress, end, parent);
+    RepairStream &stream, quint64 minimum, quint64 start, quint64 end, const RepairProgress &progress) {
     for (quint64 offset = start; offset < end; ++offset) {
         const quint8 *byte = stream.bytesAt(offset, 1);
         if (!byte)
             return {};
         if (*byte != 0)
             return offset - start > minimum ? std::optional(offset) : std::nullopt;
-        if ((offset - start) % reportingInterval == reportingInterval - 1 &&
-            !ProgressSetCompletedUnitCount(&progress, offset))
+        if ((offset - start) % reportingInterval == reportingInterval - 1 && !progress.report(offset, end))
             return {};
     }
     return {};
-}
-
-bool copyFromOffsetToOffset(RepairStream &stream, quint64 from, quint64 to, quint64 count) {
-    QByteArray block(qsizetype(std::min<quint64>(count, 1 << 20)), Qt::Uninitialized);
-    for (quint64 done = 0; done < count;) {
-        const quint64 size = std::min<quint64>(quint64(block.size()), count - done);
-        const quint64 position = to > from ? count - done - size : done;
-        if (stream.read(from + position, block.data(), size) != qint64(size) ||
-            !stream.write(to + position, QByteArrayView(block).first(qsizetype(size))))
-            return false;
-        done += size;
-    }
-    return true;
 }

@@ -1,9 +1,15 @@
 #pragma once
 
+#include "MPEG4/BigEndian.h"
 #include "SonveraShared/AudioFiles/Repair/M4AAtoms.h"
 
+/// So few frames of sound may be missing where another way to find them promises nothing better.
+constexpr size_t toleratedLoss(size_t frameCount) {
+    return frameCount / 200 + 2;
+}
+
 /// An MPEG-4 file under repair.
-struct MP4File_s {
+struct M4AFile {
     RepairStream stream;
     /// Something was written.
     bool isModified = false;
@@ -13,12 +19,16 @@ struct MP4File_s {
     quint32 creationTime = 0;
     quint64 ftypSize = 0;
     /// Not found where a new one goes to the end of the file.
-    ReadAtom_s moov;
-    ReadAtom_s mdat;
+    AtomPlace moov;
+    AtomPlace mdat;
     /// Media data atoms behind the first one: a memo gets them when it is added to.
-    std::vector<ReadAtom_s> laterMdats;
+    std::vector<AtomPlace> laterMdats;
     /// What the sound was recorded with, as the caller knows it, or 0.
     quint32 expectedSampleRate = 0;
+    /// How long its sound plays, in seconds, once the movie is repaired; 0 when that can't be told.
+    double duration = 0;
+    /// The frames of sound that the old movie leads to, and those that the repaired one does.
+    size_t oldFrameCount = 0, frameCount = 0;
 
     bool write(quint64 offset, QByteArrayView bytes) {
         isModified = true;
@@ -26,6 +36,13 @@ struct MP4File_s {
     }
     bool writeHeader(quint64 offset, AtomID identifier, quint64 size) {
         isModified = true;
-        return writeAtomIDAndSize(stream, offset, identifier, size);
+        return writeAtomHeader(stream, offset, identifier, size);
+    }
+    /// Where the size takes 64 bits, it goes on doing so: what follows the header stays where it is.
+    bool resizeMovie(quint64 size) {
+        moov.size = size;
+        if (moov.headerSize == AtomHeaderSize)
+            return writeHeader(moov.offset, fourCharCode("moov"), size);
+        return write(moov.offset + AtomHeaderSize, BigEndianWriter().u64(size).result());
     }
 };

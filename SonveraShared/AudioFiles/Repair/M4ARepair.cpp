@@ -1,5 +1,6 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Date.h"
 #include "SonveraShared/AudioFiles/Repair/MovieRebuild.h"
@@ -8,6 +9,7 @@
 #include <QtEndian>
 
 #include <algorithm>
+#include <cmath>
 
 // In smaller files the media data may lie anywhere.
 static constexpr quint64 smallFile = 8000;
@@ -23,40 +25,37 @@ static quint32 creationTimeOf(const QString &path) {
 }
 
 // Media data makes up most of a memo and begins near its start.
-static bool isPlausibleMdat(const MP4File_s &file, quint64 offset) {
+static bool isPlausibleMdat(const M4AFile &file, quint64 offset) {
     const quint64 size = file.stream.size();
     return size <= smallFile || (offset <= size / 2 && size - offset >= size / 2);
 }
 
 // Finds media data whose header can't be reached from atom to atom. False when the progress asked to stop.
-static bool findExistingMdat(MP4File_s &file, Progress_s *parent) {
+static bool findExistingMdat(M4AFile &file, const RepairProgress &progress) {
     const quint64 end = file.stream.size();
-    AtomHeader_s header;
-    Progress_s progress;
-    ProgressBecomeCurrentWithPendingUnitCount(ProgressInit(&progress, 1000, parent), 500);
+    AtomHeader header;
     const auto first =
-        findAtomNamed(file.stream, fourCharCode("mdat"), file.ftypSize, end, &header, &progress);
+        findAtomNamed(file.stream, fourCharCode("mdat"), file.ftypSize, end, &header, progress.part(0, 0.5));
     if (!first)
-        return !progress.isStopRequested;
-    if (isPlausibleMdat(file, *first) && KT_isAtomContainerTreeValid(file.stream, *first, end)) {
-        file.mdat = {*first, header.size};
+        return !progress.isStopped();
+    if (isPlausibleMdat(file, *first) && isValidAtomAt(file.stream, *first, end)) {
+        file.mdat = {*first, header.size, header.headerSize};
         return true;
     }
-    ProgressBecomeCurrentWithPendingUnitCount(&progress, 500);
     const auto valid = findValidAtomNamed(
-        file.stream, fourCharCode("mdat"), *first + AtomHeaderSize, end, &header, &progress);
+        file.stream, fourCharCode("mdat"), *first + AtomHeaderSize, end, &header, progress.part(0.5, 1));
     if (valid && isPlausibleMdat(file, *valid))
-        file.mdat = {*valid, header.size};
+        file.mdat = {*valid, header.size, header.headerSize};
     else if (isPlausibleMdat(file, *first))
         file.mdat = {*first, 0};
-    return !progress.isStopRequested;
+    return !progress.isStopped();
 }
 
 // Media data that begins where a long run of zeros ends: the space that was left for a movie atom.
-static bool findMdatBehindZeros(MP4File_s &file, Progress_s *parent) {
+static bool findMdatBehindZeros(M4AFile &file, const RepairProgress &progress) {
     constexpr quint64 shortestRun = 100;
     const quint64 end = file.stream.size();
-    const auto first = findNonZero(file.stream, shortestRun, file.ftypSize + AtomHeaderSize, end, parent);
+    const auto first = findNonZero(file.stream, shortestRun, file.ftypSize + AtomHeaderSize, end, progress);
     if (!first)
         return false;
     const quint64 offset = *first - AtomHeaderSize;
@@ -68,23 +67,24 @@ static bool findMdatBehindZeros(MP4File_s &file, Progress_s *parent) {
 }
 
 // Notes the root atoms from `offset` on, as far as their sizes lead.
-static void locateRootAtoms(MP4File_s &file, quint64 offset) {
+static void locateRootAtoms(M4AFile &file, quint64 offset) {
     file.laterMdats.clear();
-    for (AtomHeader_s header; readAtomHeaderFrom(file.stream, offset, &header); offset += header.size) {
+    for (AtomHeader header; readAtomHeader(file.stream, offset, &header); offset += header.size) {
+        const AtomPlace place{offset, header.size, header.headerSize};
         if (header.identifier == fourCharCode("moov") && !file.moov.isFound())
-            file.moov = {offset, header.size};
+            file.moov = place;
         else if (header.identifier == fourCharCode("mdat") && !file.mdat.isFound())
-            file.mdat = {offset, header.size};
+            file.mdat = place;
         else if (header.identifier == fourCharCode("mdat"))
-            file.laterMdats.push_back({offset, header.size});
+            file.laterMdats.push_back(place);
         if (header.size < AtomHeaderSize)
             break;
     }
 }
 
-// Step 1 of the repair: afterwards the media data has its place and size, and the movie atom a place if there
+// Afterwards the media data has its place and size, and the movie atom a place if there
 // is one for it.
-static bool MP4FileFindAndRepairRootAtoms(MP4File_s &file, Progress_s *parent) {
+static bool repairRootAtoms(M4AFile &file, const RepairProgress &progress) {
     const quint64 end = file.stream.size();
     const quint8 *start = file.stream.bytesAt(0, 28);
     if (!start || qFromBigEndian<quint32>(start + 4) != fourCharCode("ftyp") ||
@@ -94,37 +94,34 @@ static bool MP4FileFindAndRepairRootAtoms(MP4File_s &file, Progress_s *parent) {
     if (file.ftypSize < 16 || file.ftypSize > end)
         return false;
     // The recorder notes the rate here until it's done.
-    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); AACSampleRateIndexFor(noted) != 15)
+    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); sampleRateIndexOf(noted) != 15)
         file.expectedSampleRate = noted;
 
-    Progress_s progress;
-    ProgressInit(&progress, 2000, parent);
-    const auto step = [&] { return ProgressBecomeCurrentWithPendingUnitCount(&progress, 500); };
     locateRootAtoms(file, 0);
     if (!file.mdat.isFound()) {
-        if (!findExistingMdat(file, step()) || !ProgressResignCurrent(&progress))
+        if (!findExistingMdat(file, progress.part(0, 0.25)))
             return false;
-        if (!file.mdat.isFound() && !findMdatBehindZeros(file, step())) {
+        if (!file.mdat.isFound() && !findMdatBehindZeros(file, progress.part(0.25, 0.5))) {
             // Its header is lost, but not all that follows.
             file.mdat = {file.moov.isFound() ? file.moov.end() : file.ftypSize, 0};
         }
-        if (progress.isStopRequested || file.mdat.offset + AtomHeaderSize >= end)
+        if (progress.isStopped() || file.mdat.offset + AtomHeaderSize >= end)
             return false;
         if (file.moov.isFound() && file.moov.end() < file.mdat.offset) {
             const quint64 gap = file.mdat.offset - file.moov.end();
-            if (gap >= AtomHeaderSize
-                    ? !file.writeHeader(file.moov.end(), fourCharCode("free"), gap)
-                    : !file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size += gap))
+            if (gap >= AtomHeaderSize ? !file.writeHeader(file.moov.end(), fourCharCode("free"), gap)
+                                      : !file.resizeMovie(file.moov.size + gap))
                 return false;
         }
     }
     if (file.mdat.size < 10) {
-        const auto next = findValidAtomFrom(file.stream, file.mdat.offset + AtomHeaderSize, end, step());
-        if (progress.isStopRequested)
+        const auto next =
+            findValidAtomFrom(file.stream, file.mdat.offset + AtomHeaderSize, end, progress.part(0.5, 0.75));
+        if (progress.isStopped())
             return false;
         const quint64 size = next.value_or(end) - file.mdat.offset;
         if (size < 10) {
-            findMdatBehindZeros(file, step());
+            findMdatBehindZeros(file, progress.part(0.75, 1));
         } else {
             file.mdat.size = size;
             if (!file.writeHeader(file.mdat.offset, fourCharCode("mdat"), size))
@@ -135,18 +132,18 @@ static bool MP4FileFindAndRepairRootAtoms(MP4File_s &file, Progress_s *parent) {
         locateRootAtoms(file, file.mdat.end());
     if (!file.moov.isFound() && file.mdat.offset >= file.ftypSize + AtomHeaderSize) {
         file.moov = {file.ftypSize, file.mdat.offset - file.ftypSize};
-        AtomHeader_s first;
-        if (readAtomHeaderFrom(file.stream, file.moov.offset + AtomHeaderSize, &first) &&
+        AtomHeader first;
+        if (readAtomHeader(file.stream, file.moov.offset + AtomHeaderSize, &first) &&
             first.identifier == fourCharCode("mvhd"))
             return file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size);
     }
-    return !progress.isStopRequested;
+    return !progress.isStopped();
 }
 
-// Step 3: what no player should look into becomes free space, and every atom leads to the next.
-static bool MP4FileMakeUniqueAndValidRootAtoms(MP4File_s &file) {
+// What no player should look into becomes free space, and every atom leads to the next.
+static bool tidyRootAtoms(M4AFile &file) {
     std::vector<quint64> media{file.mdat.offset};
-    for (const ReadAtom_s &mdat : file.laterMdats)
+    for (const AtomPlace &mdat : file.laterMdats)
         media.push_back(mdat.offset);
     const auto isKnown = [&](AtomID identifier, quint64 offset) {
         return identifier == fourCharCode("moov") ? offset == file.moov.offset
@@ -160,15 +157,15 @@ static bool MP4FileMakeUniqueAndValidRootAtoms(MP4File_s &file) {
     };
 
     struct {
-        ReadAtom_s place;
+        AtomPlace place;
         AtomID identifier = 0;
     } previous{{0, file.ftypSize}, fourCharCode("ftyp")};
-    AtomHeader_s header;
-    while (readAtomHeaderFrom(file.stream, previous.place.end(), &header)) {
+    AtomHeader header;
+    while (readAtomHeader(file.stream, previous.place.end(), &header)) {
         const quint64 offset = previous.place.end(), room = nextKnown(offset) - offset;
-        const AtomHeader_s old = header;
+        const AtomHeader old = header;
         if (header.size < AtomHeaderSize || header.size > room)
-            header.size = quint32(room);
+            header.size = room;
         if (!isAtomValid(header) ||
             ((header.identifier == fourCharCode("mdat") || header.identifier == fourCharCode("moov")) &&
                 !isKnown(header.identifier, offset)))
@@ -183,30 +180,47 @@ static bool MP4FileMakeUniqueAndValidRootAtoms(MP4File_s &file) {
         }
         if ((isFreed || header.size != old.size) && !file.writeHeader(offset, header.identifier, header.size))
             return false;
-        previous = {{offset, header.size}, header.identifier};
+        previous = {{offset, header.size, header.headerSize}, header.identifier};
     }
     return true;
 }
 
+// Whether the sound can be opened and has the length that it should have.
+static bool plays(const QString &path, double duration) {
+    const auto sound = AudioFileReader::open(path);
+    if (!sound || sound->length() == 0)
+        return false;
+    // What frames are added or left out at the ends doesn't matter.
+    const double found = double(sound->length()) / sound->format().sampleRate;
+    return duration == 0 || std::abs(found - duration) < 0.25 + duration / 20;
+}
+
 bool M4ARepair(
     const QString &path, const ProgressCallback &callback, quint32 expectedSampleRate, Error *error) {
-    MP4File_s file;
-    if (!file.stream.open(path, error))
-        return false;
-    file.creationTime = creationTimeOf(path);
-    file.expectedSampleRate = expectedSampleRate;
-
-    Progress_s progress;
-    ProgressInitWithBlock(&progress, 11000, callback);
-    const auto step = [&](quint64 units) {
-        return ProgressBecomeCurrentWithPendingUnitCount(&progress, units);
-    };
-    const bool isRepaired = MP4FileFindAndRepairRootAtoms(file, step(2000)) &&
-                            ProgressResignCurrent(&progress) &&
-                            MP4FileFindAndRepairAtom_moov(file, step(8000)) &&
-                            ProgressResignCurrent(&progress) && MP4FileMakeUniqueAndValidRootAtoms(file);
-    ProgressSetCompletedUnitCount(&progress, progress.totalUnitCount);
-    if (file.isFull)
-        return fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
-    return isRepaired && file.isModified;
+    const RepairProgress progress(callback);
+    const quint32 creationTime = creationTimeOf(path);
+    bool isModified = false;
+    size_t oldFrameCount = 0;
+    // What was taken over from the old movie may be damaged in a way that only shows when it's played.
+    for (SalvagedParts parts : {SalvagedParts::All, SalvagedParts::AllButSound, SalvagedParts::None}) {
+        M4AFile file{.creationTime = creationTime, .expectedSampleRate = expectedSampleRate};
+        if (!file.stream.open(path, error))
+            return false;
+        const bool isRepaired = repairRootAtoms(file, progress.part(0, 0.2)) &&
+                                repairMovie(file, parts, progress.part(0.2, 0.99)) && tidyRootAtoms(file);
+        isModified |= file.isModified;
+        if (file.isFull)
+            return fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
+        if (file.stream.error())
+            return fail(error, file.stream.error());
+        if (progress.isStopped())
+            return fail(error, Error::cocoa(CocoaError::UserCancelled, path));
+        oldFrameCount = std::max(oldFrameCount, file.oldFrameCount);
+        const bool isShorter = file.frameCount + toleratedLoss(oldFrameCount) < oldFrameCount;
+        if (isRepaired && !isShorter && plays(path, file.duration)) {
+            progress.report(1, 1);
+            return isModified;
+        }
+    }
+    return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
 }

@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/MovieRebuild.h"
 
 #include "MPEG4/BigEndian.h"
+#include "MPEG4/Track.h"
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
 #include "SonveraShared/AudioFiles/Repair/SalvagedTrack.h"
 
@@ -13,7 +14,7 @@ static quint32 timeScaleOf(const SalvagedMovie &movie) {
     if (movie.timeScale)
         return movie.timeScale;
     quint32 longest = 0, timeScale = 0;
-    for (const ReadMediaDescription_s &track : movie.tracks) {
+    for (const SalvagedTrack &track : movie.tracks) {
         const Box *header = track.atom.find("tkhd"), *media = track.atom.find("mdia.mdhd");
         if (header->version() == 1 || media->version() == 1 || header->u32At(20) <= longest ||
             !media->u32At(16))
@@ -25,7 +26,7 @@ static quint32 timeScaleOf(const SalvagedMovie &movie) {
 }
 
 // Gives every track a number of its own, and the sound the numbers of its chapters.
-static quint32 numberTracks(SalvagedMovie &old, std::vector<MediaDescription_s> &rebuilt) {
+static quint32 numberTracks(SalvagedMovie &old, std::vector<MediaDescription> &rebuilt) {
     std::set<quint32> taken{0};
     // The old sound may name chapters that were lost and are now found.
     std::vector<quint32> expected;
@@ -39,7 +40,7 @@ static quint32 numberTracks(SalvagedMovie &old, std::vector<MediaDescription_s> 
         return trackID;
     };
     std::vector<quint32> chapters;
-    for (ReadMediaDescription_s &track : old.tracks) {
+    for (SalvagedTrack &track : old.tracks) {
         if (!taken.insert(track.trackID).second) {
             track.trackID = freeID();
             Box *header = track.atom.find("tkhd");
@@ -48,32 +49,32 @@ static quint32 numberTracks(SalvagedMovie &old, std::vector<MediaDescription_s> 
         if (track.kind == MediaKind::ChapterText || track.kind == MediaKind::Picture)
             chapters.push_back(track.trackID);
     }
-    for (const ReadMediaDescription_s &track : old.tracks)
+    for (const SalvagedTrack &track : old.tracks)
         if (const Box *references = track.atom.find("tref.chap");
             references && track.kind == MediaKind::Sound)
             for (BigEndianReader reader(references->content); reader.left() >= 4;)
                 expected.push_back(reader.u32());
-    for (MediaDescription_s &track : rebuilt) {
+    for (MediaDescription &track : rebuilt) {
         track.trackID = freeID();
         if (track.kind != MediaKind::Sound)
             chapters.push_back(track.trackID);
     }
-    for (MediaDescription_s &track : rebuilt)
+    for (MediaDescription &track : rebuilt)
         if (track.kind == MediaKind::Sound)
             track.chapterReferences = chapters;
     return *taken.rbegin() + 1;
 }
 
 // Leaves to the old tracks what is theirs: their kind, or their samples where they have no kind.
-static void removeSalvaged(const SalvagedMovie &old, std::vector<MediaDescription_s> &rebuilt) {
+static void removeSalvaged(const SalvagedMovie &old, std::vector<MediaDescription> &rebuilt) {
     std::set<quint64> taken;
-    for (const ReadMediaDescription_s &track : old.tracks) {
+    for (const SalvagedTrack &track : old.tracks) {
         if (track.kind == MediaKind::Other)
             for (const Mpeg4Sample &sample : track.samples)
                 taken.insert(sample.offset);
-        std::erase_if(rebuilt, [&](const MediaDescription_s &other) { return other.kind == track.kind; });
+        std::erase_if(rebuilt, [&](const MediaDescription &other) { return other.kind == track.kind; });
     }
-    for (MediaDescription_s &track : rebuilt) {
+    for (MediaDescription &track : rebuilt) {
         if (track.kind == MediaKind::Sound)
             continue;
         size_t kept = 0;
@@ -86,26 +87,26 @@ static void removeSalvaged(const SalvagedMovie &old, std::vector<MediaDescriptio
         track.sampleOffsets.resize(kept);
         track.sampleSizes.resize(kept);
     }
-    std::erase_if(rebuilt, [](const MediaDescription_s &track) { return track.sampleOffsets.empty(); });
+    std::erase_if(rebuilt, [](const MediaDescription &track) { return track.sampleOffsets.empty(); });
 }
 
 template <class Visit>
 static void forEachSample(
-    const SalvagedMovie &old, const std::vector<MediaDescription_s> &rebuilt, Visit visit) {
-    for (const ReadMediaDescription_s &track : old.tracks)
+    const SalvagedMovie &old, const std::vector<MediaDescription> &rebuilt, Visit visit) {
+    for (const SalvagedTrack &track : old.tracks)
         for (const Mpeg4Sample &sample : track.samples)
             visit(sample.offset, sample.size);
-    for (const MediaDescription_s &track : rebuilt)
+    for (const MediaDescription &track : rebuilt)
         for (size_t i = 0; i < track.sampleOffsets.size(); ++i)
             visit(track.sampleOffsets[i], track.sampleSizes[i]);
 }
 
 // Forgets the later media data atoms that no track uses.
 static void dropUnusedMedia(
-    MP4File_s &file, const SalvagedMovie &old, const std::vector<MediaDescription_s> &rebuilt) {
-    std::vector<ReadAtom_s> used;
+    M4AFile &file, const SalvagedMovie &old, const std::vector<MediaDescription> &rebuilt) {
+    std::vector<AtomPlace> used;
     forEachSample(old, rebuilt, [&](quint64 offset, quint32) {
-        const auto holdsSample = [&](const ReadAtom_s &mdat) {
+        const auto holdsSample = [&](const AtomPlace &mdat) {
             return offset > mdat.offset && offset < mdat.end();
         };
         if (holdsSample(file.mdat) || std::ranges::any_of(used, holdsSample))
@@ -119,16 +120,15 @@ static void dropUnusedMedia(
 
 // Writes a filler over what isn't media: an atom, or where that doesn't fit, frames that end where they
 // begin.
-static bool fillMedia(MP4File_s &file, quint64 offset, quint64 size) {
+static bool fillMedia(M4AFile &file, quint64 offset, quint64 size) {
     if (size >= AtomHeaderSize)
         return file.writeHeader(offset, fourCharCode("free"), size);
     return size == 0 || file.write(offset, QByteArray(qsizetype(size), '\xE0'));
 }
 
 // Cuts garbage off both ends of the media data atom.
-static bool trimMedia(
-    MP4File_s &file, const SalvagedMovie &old, const std::vector<MediaDescription_s> &rebuilt) {
-    const ReadAtom_s whole{file.mdat.offset, std::min(file.mdat.size, file.stream.size() - file.mdat.offset)};
+static bool trimMedia(M4AFile &file, const SalvagedMovie &old, const std::vector<MediaDescription> &rebuilt) {
+    const AtomPlace whole{file.mdat.offset, std::min(file.mdat.size, file.stream.size() - file.mdat.offset)};
     quint64 start = whole.end(), end = whole.offset + AtomHeaderSize;
     forEachSample(old, rebuilt, [&](quint64 offset, quint32 size) {
         if (offset >= whole.offset + AtomHeaderSize && offset + size <= whole.end()) {
@@ -140,7 +140,7 @@ static bool trimMedia(
         return true;
     const quint64 before = start - AtomHeaderSize - whole.offset;
     const quint64 behind = whole.end() - end;
-    ReadAtom_s trimmed{whole.offset, whole.size - behind};
+    AtomPlace trimmed{whole.offset, whole.size - behind};
     if (before >= AtomHeaderSize)
         trimmed = {trimmed.offset + before, trimmed.size - before};
     if (trimmed.size != file.mdat.size &&
@@ -153,15 +153,15 @@ static bool trimMedia(
 
 // Follows the media data, which has moved by `distance`.
 static void moveSamples(
-    MP4File_s &file, SalvagedMovie &old, std::vector<MediaDescription_s> &rebuilt, quint64 distance) {
+    M4AFile &file, SalvagedMovie &old, std::vector<MediaDescription> &rebuilt, quint64 distance) {
     const quint64 from = file.mdat.offset;
     file.mdat.offset += distance;
-    for (ReadAtom_s &mdat : file.laterMdats)
+    for (AtomPlace &mdat : file.laterMdats)
         mdat.offset += distance;
-    for (MediaDescription_s &track : rebuilt)
+    for (MediaDescription &track : rebuilt)
         for (quint64 &offset : track.sampleOffsets)
             offset += distance;
-    for (ReadMediaDescription_s &track : old.tracks) {
+    for (SalvagedTrack &track : old.tracks) {
         Box &table = *track.atom.find("mdia.minf.stbl");
         std::vector<quint64> offsets = readChunkOffsets(table);
         for (quint64 &offset : offsets)
@@ -171,10 +171,10 @@ static void moveSamples(
 }
 
 // Makes the last atom end with the file, so that another one can follow it.
-static bool closeLastAtom(MP4File_s &file) {
+static bool closeLastAtom(M4AFile &file) {
     const quint64 end = file.stream.size();
-    AtomHeader_s header;
-    for (quint64 offset = 0; readAtomHeaderFrom(file.stream, offset, &header); offset += header.size) {
+    AtomHeader header;
+    for (quint64 offset = 0; readAtomHeader(file.stream, offset, &header); offset += header.size) {
         // Less than a header can't stand behind it.
         if (header.size >= AtomHeaderSize && header.size + AtomHeaderSize <= end - offset)
             continue;
@@ -183,27 +183,52 @@ static bool closeLastAtom(MP4File_s &file) {
     return true;
 }
 
-static bool writeMovie(MP4File_s &file, SalvagedMovie &old, std::vector<MediaDescription_s> &rebuilt) {
-    // The media data has told how many channels there are, and that is more than such a track does.
-    std::erase_if(old.tracks, [](const ReadMediaDescription_s &track) {
-        return track.kind == MediaKind::Sound && track.channels == 0;
+// Players leave damaged tracks alone when they are free space.
+static bool freeDamagedAtoms(M4AFile &file, const SalvagedMovie &old) {
+    return std::ranges::all_of(old.damaged, [&](const AtomPlace &place) {
+        return file.writeHeader(place.offset, fourCharCode("free"), place.size);
     });
-    MediaDescription_s movie{.creationTime = file.creationTime,
-        .duration = rebuilt.front().duration,
-        .sampleRate = rebuilt.front().sampleRate};
+}
+
+// Gives the old sound the frames that the media data holds, where they are clearly more than those it knows.
+// False when it can stay as it is.
+static bool updateSound(SalvagedMovie &old, const MediaDescription *found) {
+    SalvagedTrack *sound = old.sound();
+    if (!sound)
+        return true;
+    const size_t foundCount = found && sound->objectType != 0 ? found->sampleOffsets.size() : 0;
+    if (foundCount > sound->readableCount + toleratedLoss(foundCount)) {
+        // What tells how to decode it may be damaged, too.
+        if (sound->channels != found->channels || sound->sampleRate != found->sampleRate) {
+            old.tracks.erase(old.tracks.begin() + (sound - old.tracks.data()));
+            return true;
+        }
+        std::vector<Mpeg4Sample> samples;
+        for (size_t i = 0; i < foundCount; ++i)
+            samples.push_back({.offset = found->sampleOffsets[i], .size = found->sampleSizes[i]});
+        setSoundSamples(*sound, samples, old.timeScale);
+        return true;
+    }
+    if (!sound->isTimed)
+        setSoundSamples(*sound, std::vector(sound->samples), old.timeScale);
+    return !old.isWhole;
+}
+
+static bool writeMovie(M4AFile &file, SalvagedMovie &old, std::vector<MediaDescription> &rebuilt) {
     removeSalvaged(old, rebuilt);
     dropUnusedMedia(file, old, rebuilt);
     if (!trimMedia(file, old, rebuilt))
         return false;
-    if (const quint32 timeScale = timeScaleOf(old)) {
-        movie.duration = movie.duration * timeScale / movie.sampleRate;
-        movie.sampleRate = timeScale;
-    }
+    MediaDescription movie{.creationTime = file.creationTime, .sampleRate = old.timeScale};
+    for (const SalvagedTrack &track : old.tracks)
+        movie.duration = std::max(movie.duration, trackDuration(track.atom));
+    for (const MediaDescription &track : rebuilt)
+        movie.duration = std::max(movie.duration, track.duration * old.timeScale / track.sampleRate);
     const quint32 nextTrackID = numberTracks(old, rebuilt);
     const auto toBytes = [&] {
-        Box atom = addAtom_moov(movie, rebuilt);
+        Box atom = movieAtom(movie, rebuilt);
         atom.children.front().setU32At(96, nextTrackID);
-        for (const ReadMediaDescription_s &track : old.tracks)
+        for (const SalvagedTrack &track : old.tracks)
             atom.children.push_back(track.atom);
         if (old.userData)
             atom.children.push_back(*old.userData);
@@ -225,10 +250,10 @@ static bool writeMovie(MP4File_s &file, SalvagedMovie &old, std::vector<MediaDes
 
     // It stands before the media data, which makes room where there is too little.
     const quint64 room = file.mdat.offset - file.moov.offset;
-    file.moov.size = quint64(bytes.size());
+    file.moov = {file.moov.offset, quint64(bytes.size())};
     if (file.moov.size > room) {
         const quint64 from = file.mdat.offset, distance = file.moov.size - room;
-        if (!copyFromOffsetToOffset(file.stream, from, from + distance, file.stream.size() - from))
+        if (!file.stream.move(from, from + distance, file.stream.size() - from))
             return false;
         moveSamples(file, old, rebuilt, distance);
         bytes = toBytes();
@@ -243,28 +268,41 @@ static bool writeMovie(MP4File_s &file, SalvagedMovie &old, std::vector<MediaDes
     return file.write(file.moov.offset, bytes);
 }
 
-bool MP4FileFindAndRepairAtom_moov(MP4File_s &file, Progress_s *parent) {
-    Progress_s progress;
-    ProgressInit(&progress, 8000, parent);
+bool repairMovie(M4AFile &file, SalvagedParts parts, const RepairProgress &progress) {
     SalvagedMovie old;
-    ProgressBecomeCurrentWithPendingUnitCount(&progress, 1000);
-    if (!MP4FileFindAndRepairSubatoms_moov(file, &old, &progress) || !ProgressResignCurrent(&progress))
+    if (!salvageMovie(file, parts, &old, progress.part(0, 0.2)))
         return false;
-    if (!old.isFine) {
-        std::vector<MediaDescription_s> rebuilt;
-        ProgressBecomeCurrentWithPendingUnitCount(&progress, 0);
-        const quint32 knownSampleRates[] = {
-            file.expectedSampleRate, findDescribedSampleRate(file, &progress)};
-        AudioProperties_s properties;
-        ProgressBecomeCurrentWithPendingUnitCount(&progress, 6000);
-        if (!MP4FileComputeAudioPropertiesFromRawData(file, knownSampleRates, &properties, &progress) ||
-            !ProgressResignCurrent(&progress))
-            return false;
-        ProgressBecomeCurrentWithPendingUnitCount(&progress, 1000);
-        if (!MP4FileComputeMediaDescriptionFromRawData(file, properties, &rebuilt, &progress) ||
-            !ProgressResignCurrent(&progress))
-            return false;
-        return writeMovie(file, old, rebuilt);
+    const SalvagedTrack *sound = old.sound();
+    if (sound)
+        file.oldFrameCount = file.frameCount = sound->readableCount;
+    const auto keep = [&] {
+        file.duration = playedDuration(old.sound()->atom, old.timeScale);
+        return freeDamagedAtoms(file, old);
+    };
+    if (old.isWhole && sound->readableCount == sound->samples.size())
+        return keep();
+
+    const SoundProperties known[] = {
+        sound ? SoundProperties{sound->sampleRate, sound->channels} : SoundProperties(),
+        {file.expectedSampleRate}, {findDescribedSampleRate(file, progress.part(0.2, 0.25))}};
+    SoundProperties properties;
+    std::vector<MediaDescription> rebuilt;
+    if (!findSoundProperties(file, known, &properties, progress.part(0.25, 0.75)) ||
+        !describeMedia(file, properties, &rebuilt, progress.part(0.75, 1)))
+        rebuilt.clear();
+    if (progress.isStopped() || (rebuilt.empty() && !(sound && sound->readableCount > 0)))
+        return false;
+    old.timeScale = timeScaleOf(old);
+    if (!old.timeScale)
+        old.timeScale = rebuilt.empty() ? sound->sampleRate : rebuilt.front().sampleRate;
+    if (!updateSound(old, rebuilt.empty() ? nullptr : &rebuilt.front()))
+        return keep();
+    if (const SalvagedTrack *kept = old.sound()) {
+        file.duration = playedDuration(kept->atom, old.timeScale);
+        file.frameCount = kept->samples.size();
+    } else {
+        file.duration = double(rebuilt.front().duration) / rebuilt.front().sampleRate;
+        file.frameCount = rebuilt.front().sampleOffsets.size();
     }
-    return ProgressSetCompletedUnitCount(&progress, 8000);
+    return writeMovie(file, old, rebuilt);
 }

@@ -18,7 +18,7 @@ static void addUnityMatrix(BigEndianWriter &out) {
         out.u32(value);
 }
 
-static Box addAtom_mvhd(const MediaDescription_s &movie, size_t trackCount) {
+static Box mvhdAtom(const MediaDescription &movie, size_t trackCount) {
     BigEndianWriter out;
     out.u32(0).u32(movie.creationTime).u32(movie.creationTime).u32(movie.sampleRate);
     out.u32(shortDuration(movie.duration)).u32(0x00010000).u16(0x0100).zeros(10);
@@ -27,7 +27,7 @@ static Box addAtom_mvhd(const MediaDescription_s &movie, size_t trackCount) {
     return {.type = fourCharCode("mvhd"), .content = out};
 }
 
-static Box addAtom_tkhd(const MediaDescription_s &movie, const MediaDescription_s &track) {
+static Box tkhdAtom(const MediaDescription &movie, const MediaDescription &track) {
     const quint32 flags = track.kind == MediaKind::Sound ? 1 : track.kind == MediaKind::Picture ? 3 : 14;
     const quint64 duration =
         track.sampleRate ? (track.duration * movie.sampleRate + track.sampleRate - 1) / track.sampleRate : 0;
@@ -38,14 +38,14 @@ static Box addAtom_tkhd(const MediaDescription_s &movie, const MediaDescription_
     return {.type = fourCharCode("tkhd"), .content = out.zeros(8)};
 }
 
-static Box addAtom_tref_chap(const MediaDescription_s &track) {
+static Box chapterReferencesAtom(const MediaDescription &track) {
     BigEndianWriter out;
     for (quint32 reference : track.chapterReferences)
         out.u32(reference);
     return {.type = fourCharCode("tref"), .children = {{.type = fourCharCode("chap"), .content = out}}};
 }
 
-static Box addAtom_mdhd(const MediaDescription_s &track) {
+static Box mdhdAtom(const MediaDescription &track) {
     return {.type = fourCharCode("mdhd"),
         .content = BigEndianWriter()
                        .u32(0)
@@ -56,14 +56,14 @@ static Box addAtom_mdhd(const MediaDescription_s &track) {
                        .u32(0)};
 }
 
-static Box addAtom_hdlr(const MediaDescription_s &track) {
+static Box hdlrAtom(const MediaDescription &track) {
     const quint32 handler = track.kind == MediaKind::Sound     ? fourCharCode("soun")
                             : track.kind == MediaKind::Picture ? fourCharCode("vide")
                                                                : fourCharCode("text");
     return {.type = fourCharCode("hdlr"), .content = BigEndianWriter().zeros(8).u32(handler).zeros(13)};
 }
 
-static Box addAtom_gmhd() {
+static Box gmhdAtom() {
     BigEndianWriter matrix;
     addUnityMatrix(matrix);
     return {.type = fourCharCode("gmhd"),
@@ -73,19 +73,19 @@ static Box addAtom_gmhd() {
             {.type = fourCharCode("text"), .content = matrix}}};
 }
 
-static Box addAtom_dinf() {
+static Box dinfAtom() {
     const Box sameFile{.type = fourCharCode("url "), .content = BigEndianWriter().u32(1)};
     const Box references{
         .type = fourCharCode("dref"), .content = BigEndianWriter().u32(0).u32(1).bytes(sameFile.toBytes())};
     return {.type = fourCharCode("dinf"), .children = {references}};
 }
 
-static Box addAtom_esds(const MediaDescription_s &track) {
+static Box esdsAtom(const MediaDescription &track) {
     const auto descriptor = [](quint8 tag, quint8 size) {
         return BigEndianWriter().u8(tag).u8(0x80).u8(0x80).u8(0x80).u8(size).result();
     };
     const int configuration =
-        track.objectType << 11 | AACSampleRateIndexFor(track.sampleRate) << 7 | track.channels << 3;
+        track.objectType << 11 | sampleRateIndexOf(track.sampleRate) << 7 | track.channels << 3;
     return {.type = fourCharCode("esds"),
         .content = BigEndianWriter()
                        .u32(0)
@@ -105,7 +105,7 @@ static Box addAtom_esds(const MediaDescription_s &track) {
                        .u8(2)};
 }
 
-static Box addAtom_mp4a(const MediaDescription_s &track) {
+static Box mp4aAtom(const MediaDescription &track) {
     return {.type = fourCharCode("mp4a"),
         .content = BigEndianWriter()
                        .zeros(6)
@@ -115,10 +115,10 @@ static Box addAtom_mp4a(const MediaDescription_s &track) {
                        .u16(16)
                        .u32(0)
                        .u32(track.sampleRate << 16),
-        .children = {addAtom_esds(track)}};
+        .children = {esdsAtom(track)}};
 }
 
-static Box addAtom_jpeg(const MediaDescription_s &track) {
+static Box jpegAtom(const MediaDescription &track) {
     return {.type = fourCharCode("jpeg"),
         .content = BigEndianWriter()
                        .zeros(6)
@@ -135,20 +135,20 @@ static Box addAtom_jpeg(const MediaDescription_s &track) {
                        .u16(0xFFFF)};
 }
 
-static Box addAtom_stsdtext() {
+static Box textDescription() {
     return {
         .type = fourCharCode("text"), .content = BigEndianWriter().zeros(6).u16(1).u32(1).u32(1).zeros(35)};
 }
 
-static Box addAtom_stsd(const MediaDescription_s &track) {
+static Box stsdAtom(const MediaDescription &track) {
     return {.type = fourCharCode("stsd"),
         .content = BigEndianWriter().u32(0).u32(1),
-        .children = {track.kind == MediaKind::Sound     ? addAtom_mp4a(track)
-                     : track.kind == MediaKind::Picture ? addAtom_jpeg(track)
-                                                        : addAtom_stsdtext()}};
+        .children = {track.kind == MediaKind::Sound     ? mp4aAtom(track)
+                     : track.kind == MediaKind::Picture ? jpegAtom(track)
+                                                        : textDescription()}};
 }
 
-static Box addAtom_stts(const MediaDescription_s &track) {
+static Box sttsAtom(const MediaDescription &track) {
     const quint32 count = quint32(track.sampleOffsets.size());
     BigEndianWriter out;
     if (track.kind == MediaKind::Sound) {
@@ -174,7 +174,7 @@ struct Chunks {
 };
 } // namespace
 
-static Chunks calculateChuncksForOffsetsAndSizes(const MediaDescription_s &track) {
+static Chunks chunksOf(const MediaDescription &track) {
     Chunks chunks;
     quint32 samples = 0;
     const auto closeChunk = [&] {
@@ -195,11 +195,11 @@ static Chunks calculateChuncksForOffsetsAndSizes(const MediaDescription_s &track
     return chunks;
 }
 
-static Box addAtom_stbl(const MediaDescription_s &track) {
-    Box table{.type = fourCharCode("stbl"), .children = {addAtom_stsd(track)}};
+static Box stblAtom(const MediaDescription &track) {
+    Box table{.type = fourCharCode("stbl"), .children = {stsdAtom(track)}};
     if (track.sampleOffsets.empty())
         return table;
-    const Chunks chunks = calculateChuncksForOffsetsAndSizes(track);
+    const Chunks chunks = chunksOf(track);
     BigEndianWriter runs, sizes, offsets;
     runs.u32(0).u32(quint32(chunks.runs.size()));
     for (const Chunks::Run &run : chunks.runs)
@@ -210,40 +210,39 @@ static Box addAtom_stbl(const MediaDescription_s &track) {
     offsets.u32(0).u32(quint32(chunks.offsets.size()));
     for (quint64 offset : chunks.offsets)
         offsets.u32(quint32(offset));
-    table.children.push_back(addAtom_stts(track));
+    table.children.push_back(sttsAtom(track));
     table.children.push_back({.type = fourCharCode("stsc"), .content = runs});
     table.children.push_back({.type = fourCharCode("stsz"), .content = sizes});
     table.children.push_back({.type = fourCharCode("stco"), .content = offsets});
     return table;
 }
 
-static Box addAtom_minf(const MediaDescription_s &track) {
+static Box minfAtom(const MediaDescription &track) {
     const Box header = track.kind == MediaKind::Sound
                            ? Box{.type = fourCharCode("smhd"), .content = BigEndianWriter().zeros(8)}
                        : track.kind == MediaKind::Picture
                            ? Box{.type = fourCharCode("vmhd"), .content = BigEndianWriter().u32(1).zeros(8)}
-                           : addAtom_gmhd();
-    return {.type = fourCharCode("minf"), .children = {header, addAtom_dinf(), addAtom_stbl(track)}};
+                           : gmhdAtom();
+    return {.type = fourCharCode("minf"), .children = {header, dinfAtom(), stblAtom(track)}};
 }
 
-static Box addAtom_trak(const MediaDescription_s &movie, const MediaDescription_s &track) {
+static Box trakAtom(const MediaDescription &movie, const MediaDescription &track) {
     Box atom{.type = fourCharCode("trak"),
-        .children = {addAtom_tkhd(movie, track),
-            {.type = fourCharCode("mdia"),
-                .children = {addAtom_mdhd(track), addAtom_hdlr(track), addAtom_minf(track)}}}};
+        .children = {tkhdAtom(movie, track),
+            {.type = fourCharCode("mdia"), .children = {mdhdAtom(track), hdlrAtom(track), minfAtom(track)}}}};
     if (!track.chapterReferences.empty())
-        atom.children.push_back(addAtom_tref_chap(track));
+        atom.children.push_back(chapterReferencesAtom(track));
     return atom;
 }
 
-Box addAtom_moov(const MediaDescription_s &movie, const std::vector<MediaDescription_s> &tracks) {
-    Box atom{.type = fourCharCode("moov"), .children = {addAtom_mvhd(movie, tracks.size())}};
-    for (const MediaDescription_s &track : tracks)
-        atom.children.push_back(addAtom_trak(movie, track));
+Box movieAtom(const MediaDescription &movie, const std::vector<MediaDescription> &tracks) {
+    Box atom{.type = fourCharCode("moov"), .children = {mvhdAtom(movie, tracks.size())}};
+    for (const MediaDescription &track : tracks)
+        atom.children.push_back(trakAtom(movie, track));
     return atom;
 }
 
-quint8 AACSampleRateIndexFor(quint32 sampleRate) {
+quint8 sampleRateIndexOf(quint32 sampleRate) {
     const auto end = AACSamplingFrequencies + AACSamplingFrequencyCount;
     const auto found = std::find(AACSamplingFrequencies, end, sampleRate);
     return found == end ? 15 : quint8(found - AACSamplingFrequencies);

@@ -5,7 +5,7 @@
 enum class MediaKind : quint32 { Other = 0, Picture = 1, Sound = 2, ChapterText = 3, UserData = 101 };
 
 /// A track to be written. Of the one that describes the whole movie only the times count.
-struct MediaDescription_s {
+struct MediaDescription {
     MediaKind kind = MediaKind::Sound;
     quint32 trackID = 0;
     /// In seconds since 1904; the modification time as well.
@@ -30,7 +30,7 @@ struct MediaDescription_s {
 };
 
 /// A movie atom with a track for each description, in their order.
-Box addAtom_moov(const MediaDescription_s &movie, const std::vector<MediaDescription_s> &tracks);
+Box movieAtom(const MediaDescription &movie, const std::vector<MediaDescription> &tracks);
 
 /// The index of ISO/IEC 14496-3 for a rate; 15 for one without.
-quint8 AACSampleRateIndexFor(quint32 sampleRate);
+quint8 sampleRateIndexOf(quint32 sampleRate);

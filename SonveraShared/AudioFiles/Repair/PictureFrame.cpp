@@ -20,41 +20,41 @@ static bool isFrameHeader(quint8 marker) {
 // Consumes the next marker and stores its code in `marker`, which holds the code of the one before. Returns
 // the length of its segment, counted from the length field on, where the reader then stands; 0 for a marker
 // that has none; -1 when no marker follows.
-static int JPEGFindNextMarker(BitReader_s *reader, quint8 *marker) {
+static int findNextMarker(BitReader &reader, quint8 *marker) {
     const bool isInsideScan = *marker == StartOfScan || (*marker >= FirstRestart && *marker <= LastRestart);
     for (int skipped = 0;; ++skipped) {
-        if (!BREnsureBits(reader, 16) || (skipped > longestSkip && !isInsideScan))
+        if (!reader.ensure(16) || (skipped > longestSkip && !isInsideScan))
             return -1;
-        const quint32 pair = BRPeekBits(reader, 16);
+        const quint32 pair = reader.peek(16);
         if (pair >= 0xFFC0 && pair <= 0xFFFE)
             break;
-        BRSkipBits(reader, 8);
+        reader.skip(8);
     }
-    *marker = quint8(BRReadBits(reader, 16));
+    *marker = quint8(reader.read(16));
     if (*marker >= FirstRestart && *marker <= EndOfImage)
         return 0;
-    return BREnsureBits(reader, 16) ? int(BRPeekBits(reader, 16)) : -1;
+    return reader.ensure(16) ? int(reader.peek(16)) : -1;
 }
 
-int JPEGReadFrame(BitReader_s *reader, JPEGContextType_s *context) {
-    if (reader->bitPosition % 8 != 0 || BRPeekBits(reader, 24) != 0xFFD8FF)
-        return -1;
-    BRSkipBits(reader, 16);
+bool readPicture(BitReader &reader, PictureSize *size) {
+    if (!reader.isAtByte() || reader.peek(24) != 0xFFD8FF)
+        return false;
+    reader.skip(16);
     for (quint8 marker = StartOfImage;;) {
-        const int length = JPEGFindNextMarker(reader, &marker);
+        const int length = findNextMarker(reader, &marker);
         if (length < 0 || marker == StartOfImage)
-            return -1;
+            return false;
         if (marker == EndOfImage)
-            return 0;
-        const quint64 segment = BRReaderPosition(reader);
+            return true;
+        const quint64 segment = reader.position();
         if (isFrameHeader(marker)) {
-            if (!BREnsureBits(reader, 56))
-                return -1;
-            BRSkipBits(reader, 24);
-            context->height = std::max(context->height, quint16(BRReadBits(reader, 16)));
-            context->width = std::max(context->width, quint16(BRReadBits(reader, 16)));
+            if (!reader.ensure(56))
+                return false;
+            reader.skip(24);
+            size->height = std::max(size->height, quint16(reader.read(16)));
+            size->width = std::max(size->width, quint16(reader.read(16)));
         }
-        if (!BRSetReaderPosition(reader, segment + quint64(length) * 8))
-            return -1;
+        if (!reader.setPosition(segment + quint64(length) * 8))
+            return false;
     }
 }

@@ -10,39 +10,39 @@
 
 static constexpr int longestFrame = 800000;
 
-int lengthOfFrame(BitReader_s *reader, MediaDescription_s &description) {
-    const quint64 start = BRReaderPosition(reader);
-    int result = -1;
+int lengthOfFrame(BitReader &reader, MediaDescription &description) {
+    const quint64 start = reader.position();
+    bool isFrame = false;
     switch (description.kind) {
     case MediaKind::Picture: {
-        JPEGContextType_s context;
-        result = JPEGReadFrame(reader, &context);
-        if (result == 0 && context.width && context.height) {
+        PictureSize context;
+        isFrame = readPicture(reader, &context);
+        if (isFrame && context.width && context.height) {
             description.width = context.width;
             description.height = context.height;
         }
         break;
     }
     case MediaKind::ChapterText:
-        result = CTReadFrame(reader);
+        isFrame = readChapterText(reader);
         break;
     case MediaKind::Sound: {
-        AACContextType_s context{.objectType = description.objectType,
+        AACContext context{.objectType = description.objectType,
             .channelConfiguration = description.channels,
-            .samplingFrequencyIndex = AACSampleRateIndexFor(description.sampleRate)};
-        result = AACReadFrame(reader, &context);
+            .samplingFrequencyIndex = sampleRateIndexOf(description.sampleRate)};
+        isFrame = readAACFrame(reader, &context);
         // Noise passes for frames without any channel: every eighth byte of it says that a frame ends before
         // it began.
-        if (context.channelElementCount < AACChannelElementCountOf(description.channels) ||
+        if (context.channelElementCount < channelElementCountOf(description.channels) ||
             (context.hasProgramConfiguration && description.channels != 0))
-            result = -1;
+            isFrame = false;
         break;
     }
     default:
         break;
     }
-    const quint64 length = (BRReaderPosition(reader) - start + 7) / 8;
-    return result == 0 && length <= longestFrame ? int(length) : -1;
+    const quint64 length = (reader.position() - start + 7) / 8;
+    return isFrame && length <= longestFrame ? int(length) : -1;
 }
 
 namespace {
@@ -50,8 +50,8 @@ namespace {
 class RawStreamChecker {
 public:
     RawStreamChecker(RepairStream &stream, quint64 end, bool isStrict,
-        std::vector<MediaDescription_s> &descriptions, Progress_s *progress)
-        : m_reader(&stream)
+        std::vector<MediaDescription> &descriptions, const RepairProgress &progress)
+        : m_reader(stream)
         , m_end(end)
         , m_isStrict(isStrict)
         , m_descriptions(descriptions)
@@ -72,7 +72,7 @@ public:
             } else {
                 skipTo(findFrames(position + 1, maximumSkipped - skipped));
             }
-            if (!ProgressSetCompletedUnitCount(m_progress, position))
+            if (!m_progress.report(position, m_end))
                 return {};
         }
         return skipped <= maximumSkipped ? std::optional(skipped) : std::nullopt;
@@ -80,15 +80,15 @@ public:
 
 private:
     struct Frame {
-        MediaDescription_s *description = nullptr;
+        MediaDescription *description = nullptr;
         quint32 length = 0;
     };
 
     /// The first description's that has one there; a length of 0 when none has.
     Frame frameAt(quint64 offset) {
-        for (MediaDescription_s &description : m_descriptions) {
-            BRSetReaderPosition(&m_reader, offset * 8);
-            const int length = lengthOfFrame(&m_reader, description);
+        for (MediaDescription &description : m_descriptions) {
+            m_reader.setPosition(offset * 8);
+            const int length = lengthOfFrame(m_reader, description);
             if (length > 0 && (!m_isStrict || quint64(length) <= m_end - offset))
                 return {&description, quint32(length)};
         }
@@ -102,10 +102,10 @@ private:
         const quint64 last = offset + std::min(distance, m_end - offset);
         for (quint64 buffered = offset; offset <= last && offset < m_end; ++offset) {
             if (offset >= buffered) {
-                BRSetReaderPosition(&m_reader, offset * 8);
-                BREnsureBits(&m_reader, 2 * lookahead * 8);
+                m_reader.setPosition(offset * 8);
+                m_reader.ensure(2 * lookahead * 8);
                 buffered = offset + lookahead;
-                if (!ProgressSetCompletedUnitCount(m_progress, offset))
+                if (!m_progress.report(offset, m_end))
                     break;
             }
             if (startsFrames(offset))
@@ -128,24 +128,22 @@ private:
         return true;
     }
 
-    BitReader_s m_reader;
+    BitReader m_reader;
     const quint64 m_end;
     const bool m_isStrict;
-    std::vector<MediaDescription_s> &m_descriptions;
-    Progress_s *m_progress;
+    std::vector<MediaDescription> &m_descriptions;
+    const RepairProgress &m_progress;
 };
 
 } // namespace
 
 std::optional<quint64> checkRawStream(RepairStream &stream, quint64 start, quint64 end, bool isStrict,
-    quint64 maximumSkipped, std::vector<MediaDescription_s> &descriptions, Progress_s *parent) {
-    Progress_s progress;
-    ProgressInit(&progress, end, parent);
-    return RawStreamChecker(stream, end, isStrict, descriptions, &progress).run(start, maximumSkipped);
+    quint64 maximumSkipped, std::vector<MediaDescription> &descriptions, const RepairProgress &progress) {
+    return RawStreamChecker(stream, end, isStrict, descriptions, progress).run(start, maximumSkipped);
 }
 
-static std::vector<MediaDescription_s> MP4FileCopySupportedMediaDescriptions(
-    const MP4File_s &file, const AudioProperties_s &properties) {
+static std::vector<MediaDescription> supportedDescriptions(
+    const M4AFile &file, const SoundProperties &properties) {
     return {
         {.kind = MediaKind::Sound,
             .trackID = 1,
@@ -161,16 +159,22 @@ static std::vector<MediaDescription_s> MP4FileCopySupportedMediaDescriptions(
 }
 
 static bool hasSameBands(quint32 firstRate, quint32 secondRate) {
-    const int first = AACSampleRateIndexFor(firstRate), second = AACSampleRateIndexFor(secondRate);
+    const int first = sampleRateIndexOf(firstRate), second = sampleRateIndexOf(secondRate);
     return AACSWBOffset1024[first].offsets == AACSWBOffset1024[second].offsets &&
            AACSWBOffset128[first].offsets == AACSWBOffset128[second].offsets;
 }
 
-bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const quint32> knownSampleRates,
-    AudioProperties_s *properties, Progress_s *parent) {
+bool findSoundProperties(M4AFile &file, std::span<const SoundProperties> known, SoundProperties *properties,
+    const RepairProgress &progress) {
     constexpr quint64 probeSize = 300000;
-    std::vector<quint32> sampleRates(knownSampleRates.begin(), knownSampleRates.end());
-    std::erase_if(sampleRates, [](quint32 sampleRate) { return AACSampleRateIndexFor(sampleRate) == 15; });
+    std::vector<quint32> sampleRates;
+    std::vector<quint16> channelCounts{1, 2};
+    for (const SoundProperties &sound : known) {
+        sampleRates.push_back(sound.sampleRate);
+        if (sound.channels > channelCounts.back())
+            channelCounts.push_back(sound.channels);
+    }
+    std::erase_if(sampleRates, [](quint32 sampleRate) { return sampleRateIndexOf(sampleRate) == 15; });
     sampleRates.insert(sampleRates.end(), {11025, 44100, 22050, 8000, 16000, 48000});
     // Where the sound is the same at two rates, the first is taken anyway.
     for (size_t i = 0; i < sampleRates.size(); ++i)
@@ -178,27 +182,27 @@ bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const q
                               [first = sampleRates[i]](quint32 other) { return hasSameBands(first, other); }),
             sampleRates.end());
 
-    const quint64 start = file.mdat.offset + AtomHeaderSize;
+    const quint64 start = file.mdat.contentOffset();
     const quint64 end = std::min(file.mdat.end(), file.stream.size());
     if (start >= end)
         return false;
     // The beginning tells, unless it is damaged.
     const quint64 places = end - start > probeSize ? 8 : 1;
-    Progress_s progress;
-    ProgressInit(&progress, places * 2 * sampleRates.size(), parent);
+    const double probes = double(places * channelCounts.size() * sampleRates.size());
+    double probe = 0;
     for (quint64 place = 0; place < places; ++place) {
         const quint64 from = start + (end - start) * place / places;
         const quint64 to = std::min(end, from + probeSize);
         quint64 maximumSkipped = (to - from) / 10 * 7;
         bool isFound = false;
-        for (quint16 channels : {1, 2}) {
+        for (quint16 channels : channelCounts) {
             for (quint32 sampleRate : sampleRates) {
-                const AudioProperties_s candidate{sampleRate, channels};
-                auto descriptions = MP4FileCopySupportedMediaDescriptions(file, candidate);
-                ProgressBecomeCurrentWithPendingUnitCount(&progress, 1);
-                const auto skipped =
-                    checkRawStream(file.stream, from, to, false, maximumSkipped, descriptions, &progress);
-                if (progress.isStopRequested || !ProgressResignCurrent(&progress))
+                const SoundProperties candidate{sampleRate, channels};
+                auto descriptions = supportedDescriptions(file, candidate);
+                const auto skipped = checkRawStream(file.stream, from, to, false, maximumSkipped,
+                    descriptions, progress.part(probe / probes, (probe + 1) / probes));
+                ++probe;
+                if (progress.isStopped())
                     return false;
                 if (!skipped)
                     continue;
@@ -215,7 +219,7 @@ bool MP4FileComputeAudioPropertiesFromRawData(MP4File_s &file, std::span<const q
     return false;
 }
 
-quint32 AACCalculateMaxBitrate(const std::vector<quint32> &sizes, quint32 frameDuration, quint32 window) {
+quint32 highestBitRate(const std::vector<quint32> &sizes, quint32 frameDuration, quint32 window) {
     double mostBytes = 0, bytes = 0;
     quint32 duration = 0;
     for (quint32 size : sizes) {
@@ -234,40 +238,37 @@ quint32 AACCalculateMaxBitrate(const std::vector<quint32> &sizes, quint32 frameD
     return quint32(mostBytes * 8);
 }
 
-static void AACUpdateValuesUsingSamplesInformation(MediaDescription_s &sound) {
+static void describeSound(MediaDescription &sound) {
     constexpr quint32 frameDuration = 1024;
     const std::vector<quint32> &sizes = sound.sampleSizes;
     const quint64 totalSize = std::accumulate(sizes.begin(), sizes.end(), quint64(0));
     sound.duration = quint64(sizes.size()) * frameDuration;
     sound.averageBitRate = sound.duration ? quint32(sound.sampleRate * totalSize * 8 / sound.duration) : 0;
-    sound.maximumBitRate = AACCalculateMaxBitrate(sizes, frameDuration, sound.sampleRate);
+    sound.maximumBitRate = highestBitRate(sizes, frameDuration, sound.sampleRate);
     sound.bufferSize =
         quint16(std::min<quint32>(sizes.empty() ? 0 : *std::ranges::max_element(sizes), 0xFFFF));
 }
 
-bool MP4FileComputeMediaDescriptionFromRawData(MP4File_s &file, const AudioProperties_s &properties,
-    std::vector<MediaDescription_s> *descriptions, Progress_s *parent) {
-    *descriptions = MP4FileCopySupportedMediaDescriptions(file, properties);
-    std::vector<ReadAtom_s> media = file.laterMdats;
+bool describeMedia(M4AFile &file, const SoundProperties &properties,
+    std::vector<MediaDescription> *descriptions, const RepairProgress &progress) {
+    *descriptions = supportedDescriptions(file, properties);
+    std::vector<AtomPlace> media = file.laterMdats;
     media.insert(media.begin(), file.mdat);
-    Progress_s progress;
-    ProgressInit(&progress, file.stream.size(), parent);
-    for (const ReadAtom_s &mdat : media) {
+    for (const AtomPlace &mdat : media) {
         const quint64 end = std::min(mdat.end(), file.stream.size());
-        if (mdat.offset + AtomHeaderSize >= end)
+        if (mdat.contentOffset() >= end)
             continue;
-        ProgressBecomeCurrentWithPendingUnitCount(&progress, end - mdat.offset);
-        if (!checkRawStream(
-                file.stream, mdat.offset + AtomHeaderSize, end, true, end, *descriptions, &progress) ||
-            !ProgressResignCurrent(&progress))
+        const double size = double(file.stream.size());
+        if (!checkRawStream(file.stream, mdat.contentOffset(), end, true, end, *descriptions,
+                progress.part(double(mdat.offset) / size, double(end) / size)))
             return false;
     }
 
-    MediaDescription_s &sound = descriptions->front();
+    MediaDescription &sound = descriptions->front();
     if (sound.sampleOffsets.empty())
         return false;
-    AACUpdateValuesUsingSamplesInformation(sound);
-    for (MediaDescription_s &description : *descriptions)
+    describeSound(sound);
+    for (MediaDescription &description : *descriptions)
         if (description.kind != MediaKind::Sound)
             description.duration = sound.duration * description.sampleRate / sound.sampleRate;
     return true;

@@ -2,41 +2,21 @@
 
 #include <algorithm>
 
-Progress_s *ProgressInit(Progress_s *progress, quint64 totalUnitCount, Progress_s *parent) {
-    *progress = {.totalUnitCount = totalUnitCount, .parent = parent};
-    return progress;
+static constexpr quint64 unitCount = 10'000;
+
+RepairProgress RepairProgress::part(double from, double to) const {
+    RepairProgress part = *this;
+    part.m_from = m_from + (m_to - m_from) * from;
+    part.m_to = m_from + (m_to - m_from) * to;
+    return part;
 }
 
-Progress_s *ProgressInitWithBlock(
-    Progress_s *progress, quint64 totalUnitCount, const ProgressCallback &callback) {
-    *progress = {.totalUnitCount = totalUnitCount, .callback = callback};
-    return progress;
-}
-
-Progress_s *ProgressBecomeCurrentWithPendingUnitCount(Progress_s *progress, quint64 pendingUnitCount) {
-    progress->pendingUnitCount = pendingUnitCount;
-    progress->baseUnitCount = progress->completedUnitCount;
-    return progress;
-}
-
-bool ProgressSetCompletedUnitCount(Progress_s *progress, quint64 completedUnitCount) {
-    progress->completedUnitCount = completedUnitCount;
-    bool goesOn = true;
-    if (Progress_s *parent = progress->parent) {
-        const quint64 total = progress->totalUnitCount;
-        const quint64 share = total ? completedUnitCount * parent->pendingUnitCount / total : 0;
-        goesOn = ProgressSetCompletedUnitCount(
-            parent, parent->baseUnitCount + std::min(share, parent->pendingUnitCount));
-    } else if (progress->callback) {
-        goesOn = progress->callback(completedUnitCount, progress->totalUnitCount);
-    }
-    if (!goesOn)
-        progress->isStopRequested = true;
-    return goesOn;
-}
-
-bool ProgressResignCurrent(Progress_s *progress) {
-    if (progress->parent && progress->parent->ignoresChildren)
-        return true;
-    return ProgressSetCompletedUnitCount(progress, progress->baseUnitCount + progress->pendingUnitCount);
+bool RepairProgress::report(quint64 completed, quint64 total) const {
+    if (m_whole->isStopped)
+        return false;
+    const double fraction = total ? std::min(double(completed) / double(total), 1.0) : 1.0;
+    const auto units = quint64((m_from + (m_to - m_from) * fraction) * double(unitCount));
+    m_whole->completed = std::max(m_whole->completed, units);
+    m_whole->isStopped = m_whole->callback && !m_whole->callback(m_whole->completed, unitCount);
+    return !m_whole->isStopped;
 }

@@ -3,31 +3,33 @@
 #include <QtGlobal>
 
 #include <functional>
+#include <memory>
 
-/// How far a repair has come. Records nest: each one maps its own units onto a share of its parent's, up to
-/// the root, whose callback hears of every change and answers whether to go on.
-struct Progress_s {
-    quint64 totalUnitCount = 0;
-    quint64 completedUnitCount = 0;
-    /// The share of this record that the current child step fills.
-    quint64 pendingUnitCount = 0;
-    /// What was completed when that step began.
-    quint64 baseUnitCount = 0;
-    /// A child's resigning leaves this record unchanged: it is driven by its own step.
-    bool ignoresChildren = false;
-    bool isStopRequested = false;
-    Progress_s *parent = nullptr;
-    std::function<bool(quint64 completed, quint64 total)> callback;
-};
-
+/// Hears how far a repair has come, and answers whether to go on.
 using ProgressCallback = std::function<bool(quint64 completed, quint64 total)>;
 
-Progress_s *ProgressInit(Progress_s *progress, quint64 totalUnitCount, Progress_s *parent);
-Progress_s *ProgressInitWithBlock(
-    Progress_s *progress, quint64 totalUnitCount, const ProgressCallback &callback);
-/// Announces a child step that will fill `pendingUnitCount` of the record.
-Progress_s *ProgressBecomeCurrentWithPendingUnitCount(Progress_s *progress, quint64 pendingUnitCount);
-/// Returns false when the work has to stop.
-bool ProgressSetCompletedUnitCount(Progress_s *progress, quint64 completedUnitCount);
-/// The child step has ended: its whole share counts as done. Returns false when the work has to stop.
-bool ProgressResignCurrent(Progress_s *progress);
+/// A stretch of the way that a repair has to go. Whoever works on one can't tell where on the whole way it
+/// lies.
+class RepairProgress {
+public:
+    /// The whole way.
+    explicit RepairProgress(const ProgressCallback &callback = {})
+        : m_whole(std::make_shared<Whole>(callback)) {}
+    /// From one fraction of this stretch to another.
+    RepairProgress part(double from, double to) const;
+
+    /// Going back counts as standing still. False when the work has to stop.
+    bool report(quint64 completed, quint64 total) const;
+    bool isStopped() const { return m_whole->isStopped; }
+
+private:
+    struct Whole {
+        explicit Whole(const ProgressCallback &callback)
+            : callback(callback) {}
+        const ProgressCallback callback;
+        quint64 completed = 0;
+        bool isStopped = false;
+    };
+    std::shared_ptr<Whole> m_whole;
+    double m_from = 0, m_to = 1;
+};

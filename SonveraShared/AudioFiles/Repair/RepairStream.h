@@ -16,6 +16,8 @@ public:
     bool open(const QString &path, Error *error = nullptr);
     /// Grows with what is written behind the end.
     quint64 size() const { return m_size; }
+    /// Why something couldn't be read or written, if that happened.
+    const Error &error() const { return m_error; }
 
     /// The `count` bytes at `offset`, valid until the next call; null when the file ends before them.
     const quint8 *bytesAt(quint64 offset, quint32 count) {
@@ -26,11 +28,14 @@ public:
     /// Reads past the window. Returns the number of bytes, fewer only at the end of the file; -1 on failure.
     qint64 read(quint64 offset, void *bytes, quint64 count);
     bool write(quint64 offset, QByteArrayView bytes);
+    /// Moves bytes within the file; the two ranges may overlap.
+    bool move(quint64 from, quint64 to, quint64 count);
 
 private:
     const quint8 *fill(quint64 offset, quint32 count);
 
     DiskFile m_file;
+    Error m_error;
     quint64 m_size = 0;
     std::vector<quint8> m_window;
     quint64 m_windowStart = 0;

@@ -1,18 +1,20 @@
 #include "SonveraShared/AudioFiles/Repair/SalvagedTrack.h"
 
 #include "MPEG4/BigEndian.h"
+#include "MPEG4/Track.h"
 #include "SonveraShared/AudioFiles/Repair/AACTables.h"
 #include "SonveraShared/AudioFiles/Repair/ByteSearch.h"
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
 
 #include <algorithm>
+#include <cmath>
 
 // Reads a whole atom; nothing unless it has that name and lies in the file.
 static std::optional<Box> readAtom(RepairStream &stream, quint64 offset, AtomID identifier) {
     // A day of the shortest frames fits, and a damaged size doesn't take all memory.
     constexpr quint64 largest = 256 << 20;
-    AtomHeader_s header;
-    if (!readAtomHeaderFrom(stream, offset, &header) || header.identifier != identifier ||
+    AtomHeader header;
+    if (!readAtomHeader(stream, offset, &header) || header.identifier != identifier ||
         header.size < AtomHeaderSize || header.size > std::min(largest, stream.size() - offset))
         return {};
     QByteArray bytes(qsizetype(header.size), Qt::Uninitialized);
@@ -36,7 +38,7 @@ static bool enterDescriptor(BigEndianReader &reader, quint8 tag) {
     return reader.ok() && size <= reader.left();
 }
 
-static void readAudioConfiguration(const Box &esds, ReadMediaDescription_s *track) {
+static void readAudioConfiguration(const Box &esds, SalvagedTrack *track) {
     BigEndianReader reader(esds.content);
     reader.skip(4);
     if (!enterDescriptor(reader, 3))
@@ -48,11 +50,11 @@ static void readAudioConfiguration(const Box &esds, ReadMediaDescription_s *trac
     if (!enterDescriptor(reader, 5))
         return;
     const quint16 configuration = reader.u16();
-    if (!reader.ok())
-        return;
     const int frequency = configuration >> 7 & 15;
+    if (!reader.ok() || frequency >= AACSamplingFrequencyCount)
+        return;
     track->objectType = quint8(configuration >> 11);
-    track->sampleRate = frequency < AACSamplingFrequencyCount ? AACSamplingFrequencies[frequency] : 0;
+    track->sampleRate = AACSamplingFrequencies[frequency];
     track->channels = configuration >> 3 & 15;
 }
 
@@ -67,6 +69,12 @@ static MediaKind kindOf(quint32 handler, const Box &descriptions) {
     default:
         return MediaKind::Other;
     }
+}
+
+static bool areDescriptionsWhole(const Box &table) {
+    const Box *descriptions = table.find("stsd");
+    return descriptions && !descriptions->children.empty() &&
+           descriptions->u32At(4) == descriptions->children.size();
 }
 
 // Players refuse a whole file for a table that claims more rows than it has.
@@ -86,11 +94,9 @@ static bool areTablesWhole(const Box &table) {
             (hasRows && box->u32At(headerSize - 4) > (box->content.size() - headerSize) / rowSize))
             return false;
     }
-    const Box *descriptions = table.find("stsd"), *runs = table.find("stsc");
+    const Box *runs = table.find("stsc");
     const quint32 runCount = runs->u32At(4);
-    return descriptions && !descriptions->children.empty() &&
-           descriptions->u32At(4) == descriptions->children.size() && runCount > 0 &&
-           runs->u32At(qsizetype(runCount) * 12 - 4) <= readChunkOffsets(table).size();
+    return runCount > 0 && runs->u32At(qsizetype(runCount) * 12 - 4) <= readChunkOffsets(table).size();
 }
 
 static bool areReferencesWhole(const Box *references) {
@@ -107,35 +113,34 @@ static bool areReferencesWhole(const Box *references) {
 }
 
 // Reads a track but for its samples. False when it isn't well formed.
-static bool readTrackAndValidate(const Box &atom, ReadMediaDescription_s *track) {
+static bool readDescription(SalvagedTrack *track) {
+    const Box &atom = track->atom;
     const Box *header = atom.find("tkhd");
     const Box *mediaHeader = atom.find("mdia.mdhd");
     const Box *handler = atom.find("mdia.hdlr");
     const Box *table = atom.find("mdia.minf.stbl");
-    if (!header || !mediaHeader || !handler || !table || !areTablesWhole(*table) ||
+    if (!header || !mediaHeader || !handler || !table || !areDescriptionsWhole(*table) ||
         !areReferencesWhole(atom.find("mdia.minf.dinf.dref")))
         return false;
     if (header->version() > 1 || mediaHeader->version() > 1)
         return false;
-    const bool isSound = handler->u32At(8) == fourCharCode("soun");
-    if (!isSound && table->find("stsd.mp4a"))
+    const BoxType type = trackTypeOf(atom);
+    if (type != fourCharCode("soun") && table->find("stsd.mp4a"))
         return false;
 
-    // Version 1 has longer times.
-    track->trackID = header->u32At(header->version() == 1 ? 20 : 12);
-    track->sampleRate = mediaHeader->u32At(mediaHeader->version() == 1 ? 20 : 12);
-    track->kind = kindOf(handler->u32At(8), *table->find("stsd"));
+    track->trackID = trackIDOf(atom);
+    track->sampleRate = trackTimescale(atom);
+    track->kind = kindOf(type, *table->find("stsd"));
     if (const Box *esds = table->find("stsd.mp4a.esds"))
         readAudioConfiguration(*esds, track);
-    return true;
+    return !table->find("stsd.mp4a") || track->objectType != 0;
 }
 
-// Takes the samples that the file still holds. False when none is left, or sound is missing: its frames are
-// rather looked up in the media data.
-static bool readWholeSamples(RepairStream &stream, ReadMediaDescription_s *track, bool *isChanged) {
+// Takes the samples that the file still holds. False when none is left.
+static bool readWholeSamples(RepairStream &stream, SalvagedTrack *track, bool *isChanged) {
     Box &table = *track->atom.find("mdia.minf.stbl");
     // A damaged table may claim any number.
-    if (sampleCount(table) > stream.size())
+    if (!areTablesWhole(table) || sampleCount(table) > stream.size())
         return false;
     track->samples = readSamples(table).value_or(std::vector<Mpeg4Sample>());
     const size_t descriptionCount = table.find("stsd")->children.size();
@@ -148,62 +153,141 @@ static bool readWholeSamples(RepairStream &stream, ReadMediaDescription_s *track
         return sample.size > stream.size() || sample.offset > stream.size() - sample.size;
     };
     if (std::erase_if(track->samples, isLost) > 0) {
-        if (track->kind == MediaKind::Sound)
-            return false;
         writeSamples(table, track->samples);
         *isChanged = true;
     }
     return !track->samples.empty() && !(track->samples.size() == 1 && track->samples.front().size == 0);
 }
 
-// Whether the first samples are what the track's kind says.
-static bool hasReadableSamples(RepairStream &stream, const ReadMediaDescription_s &track) {
+// Counts the samples that are what the track's kind says. Only the first ones of other tracks than sound.
+static void countReadableSamples(RepairStream &stream, SalvagedTrack *track, const RepairProgress &progress) {
     constexpr size_t checkedCount = 500;
-    constexpr size_t toleratedCount = 50;
-    if (track.kind == MediaKind::Other)
-        return true;
-    MediaDescription_s description{.kind = track.kind,
-        .objectType = track.objectType,
-        .channels = track.channels,
-        .sampleRate = track.sampleRate};
+    const std::vector<Mpeg4Sample> &samples = track->samples;
+    track->readableCount = samples.size();
+    const bool isSound = track->kind == MediaKind::Sound;
+    if (track->kind == MediaKind::Other || (isSound && track->objectType == 0))
+        return;
+    MediaDescription description{.kind = track->kind,
+        .objectType = track->objectType,
+        .channels = track->channels,
+        .sampleRate = track->sampleRate};
     // Titles may hold any character where a sample is known to be one.
     const auto isText = [&](const Mpeg4Sample &sample) {
         const quint8 *length = sample.size >= 2 ? stream.bytesAt(sample.offset, 2) : nullptr;
         return length && quint32(qFromBigEndian<quint16>(length)) + 2 <= sample.size;
     };
-    const size_t count = std::min(checkedCount, track.samples.size());
-    // Wherever the table of sizes was overwritten with zeros, players lose sound.
-    size_t badCount = track.kind == MediaKind::Sound
-                          ? size_t(std::ranges::count(track.samples, 0u, &Mpeg4Sample::size))
-                          : 0;
-    BitReader_s reader(&stream);
-    for (size_t i = 0; i < count && badCount <= toleratedCount; ++i) {
-        if (track.kind == MediaKind::ChapterText) {
-            badCount += !isText(track.samples[i]);
-            continue;
-        }
-        const quint64 end = track.samples[i].offset + track.samples[i].size;
-        for (quint64 position = track.samples[i].offset; position < end;) {
-            BRSetReaderPosition(&reader, position * 8);
-            const int length = lengthOfFrame(&reader, description);
-            if (length < 0) {
-                ++badCount;
-                break;
-            }
+    BitReader reader(stream);
+    const auto isReadable = [&](const Mpeg4Sample &sample) {
+        if (track->kind == MediaKind::ChapterText)
+            return isText(sample);
+        const quint64 end = sample.offset + sample.size;
+        quint64 position = sample.offset;
+        while (position < end) {
+            reader.setPosition(position * 8);
+            const int length = lengthOfFrame(reader, description);
+            if (length <= 0)
+                return false;
             position += quint64(length);
         }
+        return position == end && sample.size > 0;
+    };
+    const size_t count = isSound ? samples.size() : std::min(checkedCount, samples.size());
+    for (size_t i = 0; i < count && progress.report(i, count); ++i)
+        track->readableCount -= !isReadable(samples[i]);
+}
+
+static bool isNear(double value, double expected) {
+    return std::abs(value - expected) <= expected / 10 + 0.1;
+}
+
+double playedDuration(const Box &track, quint32 movieTimeScale) {
+    const double duration = double(mediaDuration(track)) / std::max<quint32>(trackTimescale(track), 1);
+    const std::vector<Mpeg4Edit> edits = editsOf(track);
+    if (edits.empty() || movieTimeScale == 0)
+        return duration;
+    double played = 0;
+    for (const Mpeg4Edit &edit : edits)
+        if (edit.mediaStart >= 0) {
+            const double start = double(edit.mediaStart) / std::max<quint32>(trackTimescale(track), 1);
+            played += std::clamp(duration - start, 0.0, double(edit.duration) / movieTimeScale);
+        }
+    return played;
+}
+
+// Whether the times of sound agree with each other and with its frames. What an edit list hides may be meant
+// to be hidden, but hardly all of it.
+static bool hasRightTimes(const SalvagedTrack &track, quint32 movieTimeScale) {
+    constexpr double frameDuration = 1024;
+    const quint32 timeScale = trackTimescale(track.atom);
+    if (track.samples.empty() || timeScale == 0 || movieTimeScale == 0)
+        return false;
+    std::vector<quint32> durations;
+    quint64 total = 0;
+    for (const Mpeg4Sample &sample : track.samples) {
+        durations.push_back(sample.duration);
+        total += sample.duration;
     }
-    return badCount <= toleratedCount && badCount < count;
+    const auto middle = durations.begin() + qsizetype(durations.size() / 2);
+    std::ranges::nth_element(durations, middle);
+    const double duration = double(total) / timeScale;
+    if (!isNear(double(mediaDuration(track.atom)) / timeScale, duration) ||
+        (track.objectType != 0 &&
+            std::abs(*middle * double(track.sampleRate) / timeScale / frameDuration - 1) > 0.1))
+        return false;
+    double edited = 0;
+    for (const Mpeg4Edit &edit : editsOf(track.atom))
+        edited += edit.mediaStart >= 0 ? double(edit.duration) / movieTimeScale : 0;
+    const double played = playedDuration(track.atom, movieTimeScale);
+    return played > duration / 10 && (edited == 0 || isNear(played, edited));
+}
+
+void setSoundSamples(SalvagedTrack &track, const std::vector<Mpeg4Sample> &samples, quint32 movieTimeScale) {
+    constexpr quint32 frameDuration = 1024;
+    // Encoders begin with up to three frames that aren't heard.
+    constexpr qint64 longestPriming = 3 * frameDuration;
+    const std::vector<Mpeg4Edit> edits = editsOf(track.atom);
+    track.samples = samples;
+    quint64 duration = 0;
+    for (Mpeg4Sample &sample : track.samples)
+        duration += track.objectType != 0 ? sample.duration = frameDuration : sample.duration;
+
+    Box &media = *track.atom.find("mdia"), &information = *media.find("minf"),
+        &table = *information.find("stbl");
+    for (Box *damaged : {&track.atom, &media, &information, &table})
+        damaged->tail.clear();
+    std::erase_if(table.children, [](const Box &child) { return child.type != fourCharCode("stsd"); });
+    writeSamples(table, track.samples);
+    Box &header = *media.find("mdhd");
+    const bool isWide = header.version() == 1;
+    header.setU32At(isWide ? 20 : 12, track.sampleRate);
+    if (isWide)
+        header.setU64At(24, duration);
+    else
+        header.setU32At(16, quint32(std::min<quint64>(duration, ~0u)));
+
+    const qint64 start = edits.empty() ? 0 : edits.front().mediaStart;
+    const quint64 heard = duration - quint64(start > 0 && start <= longestPriming ? start : 0);
+    const quint64 shown = heard * movieTimeScale / std::max<quint32>(track.sampleRate, 1);
+    setEdits(track.atom, {});
+    if (heard < duration)
+        setEdits(track.atom, {{.duration = shown, .mediaStart = start}});
+    setTrackDuration(track.atom, shown);
+    track.isTimed = true;
+}
+
+SalvagedTrack *SalvagedMovie::sound() {
+    const auto found = std::ranges::find(tracks, MediaKind::Sound, &SalvagedTrack::kind);
+    return found == tracks.end() ? nullptr : &*found;
 }
 
 // The movie atom has to lead to another root atom or to the end of the file. Else it reaches as far as it
 // can.
-static bool correctMovieSize(MP4File_s &file) {
-    AtomHeader_s next;
+static bool correctMovieSize(M4AFile &file) {
+    AtomHeader next;
     const quint64 end = file.moov.end();
     if (end == file.stream.size())
         return true;
-    if (readAtomHeaderFrom(file.stream, end, &next)) {
+    if (readAtomHeader(file.stream, end, &next)) {
         const bool isInside =
             next.identifier == fourCharCode("trak") || next.identifier == fourCharCode("udta");
         const bool fits = next.size >= AtomHeaderSize && next.size <= file.stream.size() - end;
@@ -211,14 +295,48 @@ static bool correctMovieSize(MP4File_s &file) {
         if (next.identifier == fourCharCode("mdat") || (fits && !isInside))
             return true;
     }
-    file.moov.size =
-        (file.mdat.offset > file.moov.offset ? file.mdat.offset : file.stream.size()) - file.moov.offset;
-    return file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size);
+    return file.resizeMovie(
+        (file.mdat.offset > file.moov.offset ? file.mdat.offset : file.stream.size()) - file.moov.offset);
 }
 
-bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Progress_s *parent) {
+// Takes over a track if it's good. For sound it's enough to know how to decode it.
+static bool salvageTrack(RepairStream &stream, SalvagedTrack track, SalvagedMovie *movie, bool *isChanged,
+    const RepairProgress &progress) {
+    constexpr size_t toleratedCount = 50;
+    if (!readDescription(&track))
+        return false;
+    const bool hasSamples = readWholeSamples(stream, &track, isChanged);
+    if (hasSamples)
+        countReadableSamples(stream, &track, progress);
+    const size_t badCount = track.samples.size() - track.readableCount;
+    if (track.kind == MediaKind::Sound ? track.objectType == 0 && !hasSamples
+                                       : !hasSamples || badCount > toleratedCount || track.readableCount == 0)
+        return false;
+    movie->tracks.push_back(std::move(track));
+    return true;
+}
+
+// The units of the movie's times may be damaged, or a track's times are.
+static void checkTimes(SalvagedMovie *movie) {
+    for (SalvagedTrack &track : movie->tracks) {
+        if (track.kind != MediaKind::Sound || hasRightTimes(track, movie->timeScale))
+            continue;
+        movie->isWhole = false;
+        const quint64 duration = mediaDuration(track.atom);
+        const double timeScale =
+            duration ? double(trackDuration(track.atom)) * trackTimescale(track.atom) / double(duration) : 0;
+        if (timeScale >= 1 && timeScale < 1e6 && hasRightTimes(track, quint32(std::lround(timeScale))))
+            movie->timeScale = quint32(std::lround(timeScale));
+        else
+            track.isTimed = false;
+    }
+}
+
+bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, const RepairProgress &progress) {
+    if (parts == SalvagedParts::None)
+        return true;
     RepairStream &stream = file.stream;
-    quint64 offset = file.moov.isFound() ? file.moov.offset + AtomHeaderSize : file.ftypSize;
+    quint64 offset = file.moov.isFound() ? file.moov.contentOffset() : file.ftypSize;
     quint64 end = stream.size();
     const std::optional<Box> header = readAtom(stream, offset, fourCharCode("mvhd"));
     if (header) {
@@ -228,76 +346,85 @@ bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Pr
         end = file.moov.end();
     }
 
-    Progress_s progress;
-    ProgressInit(&progress, 1000, parent);
     const auto search = [&](AtomID identifier, quint64 from) {
-        ProgressBecomeCurrentWithPendingUnitCount(&progress, 500);
-        AtomHeader_s found;
-        return findValidAtomNamed(stream, identifier, from, end, &found, &progress);
+        AtomHeader found;
+        return findValidAtomNamed(stream, identifier, from, end, &found, progress.part(0, 0.5));
     };
-    bool hasSound = false, isChanged = false, isFragmented = false;
+    bool isChanged = !header, isFragmented = false;
     // Without its header, the place of the movie atom says nothing about its tracks.
     bool isLost = !header;
-    for (AtomHeader_s atom; offset + AtomHeaderSize <= end; offset += atom.size) {
-        if (isLost || !readAtomHeaderFrom(stream, offset, &atom) || atom.size < AtomHeaderSize ||
+    // Where the last good atom begins: when it lost bytes, the next one begins before its end.
+    quint64 previous = offset;
+    for (AtomHeader atom; offset + AtomHeaderSize <= end; offset += atom.size) {
+        if (isLost || !readAtomHeader(stream, offset, &atom) || atom.size < AtomHeaderSize ||
             atom.size > end - offset) {
             // A damaged atom hides those behind it.
             const auto next =
-                hasSound && !header ? std::nullopt : search(fourCharCode("trak"), offset + !isLost);
-            const quint64 gap = next.value_or(end) - offset;
-            if (header && gap >= AtomHeaderSize && !file.writeHeader(offset, fourCharCode("free"), gap))
-                return false;
-            // No atom fits there that would lead players on.
-            isChanged |= gap < AtomHeaderSize;
+                movie->sound() && !header ? std::nullopt : search(fourCharCode("trak"), previous + !isLost);
+            const quint64 reached = next.value_or(end);
+            // Where no atom fits that would lead players on, the movie has to be written anew.
+            if (reached >= offset + AtomHeaderSize)
+                movie->damaged.push_back({offset, reached - offset});
+            else
+                isChanged = true;
             isLost = false;
-            if (!next || !readAtomHeaderFrom(stream, *next, &atom))
+            if (!next || !readAtomHeader(stream, *next, &atom))
                 break;
             offset = *next;
         }
+        previous = offset;
         if (atom.identifier == fourCharCode("udta") && !movie->userData)
             movie->userData = readAtom(stream, offset, atom.identifier);
         isFragmented |= atom.identifier == fourCharCode("mvex");
-        if (atom.identifier != fourCharCode("trak"))
-            continue;
-        ReadMediaDescription_s track{.atom = readAtom(stream, offset, atom.identifier).value_or(Box())};
-        if (readTrackAndValidate(track.atom, &track) && readWholeSamples(stream, &track, &isChanged) &&
-            hasReadableSamples(stream, track)) {
-            hasSound |= track.kind == MediaKind::Sound;
-            movie->isFine |= header && track.kind == MediaKind::Sound && track.channels != 0;
-            movie->tracks.push_back(std::move(track));
-        } else if (!file.writeHeader(offset, fourCharCode("free"), atom.size)) {
+        if (atom.identifier == fourCharCode("trak") &&
+            !salvageTrack(stream, {.atom = readAtom(stream, offset, atom.identifier).value_or(Box())}, movie,
+                &isChanged, progress.part(0.5, 1)))
+            movie->damaged.push_back({offset, atom.size});
+        if (progress.isStopped())
             return false;
-        }
     }
-    if (isFragmented) {
-        // The movie describes only the beginning of the sound.
-        std::erase_if(movie->tracks,
-            [](const ReadMediaDescription_s &track) { return track.kind == MediaKind::Sound; });
+    // The movie of a fragmented file describes only the beginning of the sound.
+    if (isFragmented || parts == SalvagedParts::AllButSound) {
+        std::erase_if(
+            movie->tracks, [](const SalvagedTrack &track) { return track.kind == MediaKind::Sound; });
         isChanged = true;
     }
-    movie->isFine &= !isChanged;
-    if (!movie->isFine && !movie->userData && !progress.isStopRequested) {
+    movie->isWhole = !isChanged && movie->sound();
+    checkTimes(movie);
+    if (!movie->isWhole && !movie->userData) {
         end = stream.size();
         if (const auto found = search(fourCharCode("udta"), file.ftypSize))
             movie->userData = readAtom(stream, *found, fourCharCode("udta"));
     }
-    return !progress.isStopRequested;
+    return !progress.isStopped();
 }
 
-quint32 findDescribedSampleRate(MP4File_s &file, Progress_s *parent) {
+quint32 findDescribedSampleRate(M4AFile &file, const RepairProgress &progress) {
     constexpr quint32 entrySize = 32;
-    const quint64 end = file.stream.size();
-    quint64 from = file.ftypSize;
-    while (const auto found = findIdentifier(file.stream, fourCharCode("mp4a"), from, end, parent)) {
-        from = *found + 1;
-        // The letters, six zeros, the data reference, and behind other fields the rate in 16.16 bits.
-        const quint8 *entry = file.stream.bytesAt(*found, entrySize);
-        if (!entry)
-            break;
-        const quint32 sampleRate = qFromBigEndian<quint16>(entry + 28);
-        if (qFromBigEndian<quint32>(entry + 4) == 0 && qFromBigEndian<quint32>(entry + 8) == 1 &&
-            AACSampleRateIndexFor(sampleRate) != 15)
-            return sampleRate;
-    }
-    return 0;
+    const auto search = [&](AtomID identifier, auto sampleRateIn) {
+        quint64 from = file.ftypSize;
+        while (
+            const auto found = findIdentifier(file.stream, identifier, from, file.stream.size(), progress)) {
+            from = *found + 1;
+            const quint8 *entry = file.stream.bytesAt(*found, entrySize);
+            if (!entry)
+                break;
+            if (const quint32 sampleRate = sampleRateIn(entry); sampleRateIndexOf(sampleRate) != 15)
+                return sampleRate;
+        }
+        return 0u;
+    };
+    // The letters, six zeros, the data reference, and behind other fields the rate in 16.16 bits.
+    const quint32 described = search(fourCharCode("mp4a"), [](const quint8 *entry) -> quint32 {
+        const bool isEntry =
+            qFromBigEndian<quint32>(entry + 4) == 0 && qFromBigEndian<quint32>(entry + 8) == 1;
+        return isEntry ? qFromBigEndian<quint16>(entry + 28) : 0;
+    });
+    if (described)
+        return described;
+    // Times of sound are mostly counted in its samples.
+    return search(fourCharCode("mdhd"), [](const quint8 *header) {
+        const quint32 sampleRate = qFromBigEndian<quint32>(header + 16);
+        return sampleRateIndexOf(sampleRate) != 15 ? sampleRate : qFromBigEndian<quint32>(header + 24);
+    });
 }

@@ -5,31 +5,47 @@
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
 /// A track of the old movie atom that is still good.
-struct ReadMediaDescription_s {
+struct SalvagedTrack {
     Box atom;
     /// Other for a track whose samples can't be checked.
     MediaKind kind = MediaKind::Other;
     quint32 trackID = 0;
     quint32 sampleRate = 0;
-    // As the decoder's configuration tells them, for sound.
+    // As the decoder's configuration tells them, for sound. Without an object type nothing can be checked.
     quint8 objectType = 0;
     quint16 channels = 0;
     std::vector<Mpeg4Sample> samples;
+    /// Those that are what they should be. The tables of sound may be damaged: its frames can be found again.
+    size_t readableCount = 0;
+    /// For sound: its times agree with its samples.
+    bool isTimed = true;
 };
+
+/// What is taken over from the old movie atom.
+enum class SalvagedParts { All, AllButSound, None };
 
 /// What is left of the old movie atom.
 struct SalvagedMovie {
-    std::vector<ReadMediaDescription_s> tracks;
+    std::vector<SalvagedTrack> tracks;
     std::optional<Box> userData;
     /// The units of the tracks' durations and edits; 0 when unknown.
     quint32 timeScale = 0;
-    /// Its header and a sound track are whole: nothing has to be rebuilt.
-    bool isFine = false;
+    /// What is no use to anybody in there.
+    std::vector<AtomPlace> damaged;
+    /// It can stay as it is, if its sound can.
+    bool isWhole = false;
+
+    /// Null when there is none.
+    SalvagedTrack *sound();
 };
 
-/// Collects the good tracks, wherever they are, and turns damaged ones into free space. Takes 1000 units.
-/// False when the progress asked to stop.
-bool MP4FileFindAndRepairSubatoms_moov(MP4File_s &file, SalvagedMovie *movie, Progress_s *parent);
+/// Collects the good tracks, wherever they are. False when the progress asked to stop.
+bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, const RepairProgress &progress);
+
+/// How long a track plays, in seconds.
+double playedDuration(const Box &track, quint32 movieTimeScale);
+/// Gives sound the samples, which follow each other without a break.
+void setSoundSamples(SalvagedTrack &track, const std::vector<Mpeg4Sample> &samples, quint32 movieTimeScale);
 
 /// The sample rate that the description of a lost sound track still tells, or 0.
-quint32 findDescribedSampleRate(MP4File_s &file, Progress_s *parent);
+quint32 findDescribedSampleRate(M4AFile &file, const RepairProgress &progress);

@@ -8,7 +8,7 @@ class AACFrameTest : public ::testing::Test {
 protected:
     QString path(const QString &name) const { return folder.filePath(name); }
 
-    /// The length of the frame that `bytes` begin with, or what AACReadFrame answered.
+    /// The length of the frame that `bytes` begin with, or -1.
     int frameLength(const QByteArray &bytes, int channelConfiguration) {
         QFile file(path("frame"));
         EXPECT_TRUE(file.open(QFile::WriteOnly));
@@ -16,10 +16,9 @@ protected:
         file.close();
         RepairStream stream;
         EXPECT_TRUE(stream.open(file.fileName()));
-        BitReader_s reader(&stream);
-        AACContextType_s context{.channelConfiguration = channelConfiguration, .samplingFrequencyIndex = 4};
-        const int result = AACReadFrame(&reader, &context);
-        return result ? result : int(BRReaderPosition(&reader) / 8);
+        BitReader reader(stream);
+        AACContext context{.channelConfiguration = channelConfiguration, .samplingFrequencyIndex = 4};
+        return readAACFrame(reader, &context) ? int(reader.position() / 8) : -1;
     }
 
     QTemporaryDir folder;
@@ -27,7 +26,7 @@ protected:
 
 struct Encoding {
     QStringList options;
-    AACContextType_s context;
+    AACContext context;
 };
 
 TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
@@ -66,11 +65,11 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
             ASSERT_GT(packets.size(), size_t(2 * rate / 1024));
             RepairStream stream;
             ASSERT_TRUE(stream.open(file));
-            BitReader_s reader(&stream);
+            BitReader reader(stream);
             for (const Packet &packet : packets) {
-                ASSERT_TRUE(BRSetReaderPosition(&reader, packet.offset * 8));
-                ASSERT_EQ(AACReadFrame(&reader, &encodings[i].context), 0) << "at " << packet.offset;
-                ASSERT_EQ(BRReaderPosition(&reader), (packet.offset + quint64(packet.size)) * 8);
+                ASSERT_TRUE(reader.setPosition(packet.offset * 8));
+                ASSERT_TRUE(readAACFrame(reader, &encodings[i].context)) << "at " << packet.offset;
+                ASSERT_EQ(reader.position(), (packet.offset + quint64(packet.size)) * 8);
             }
         }
     }
@@ -83,9 +82,9 @@ TEST_F(AACFrameTest, MeasuresOnlyWholeFramesOfItsChannels) {
         int channels;
         int length;
     } cases[] = {
-        {"\xE0", 1, 1}, {silentChannel, 1, 5}, {silentChannel, 2, -5}, {silentChannel.chopped(1), 1, -2},
-        {"\xC1\xC0", 1, -5}, // begins with the empty fill element
-        {"\x20", 1, -5},     // a channel pair
+        {"\xE0", 1, 1}, {silentChannel, 1, 5}, {silentChannel, 2, -1}, {silentChannel.chopped(1), 1, -1},
+        {"\xC1\xC0", 1, -1}, // begins with the empty fill element
+        {"\x20", 1, -1},     // a channel pair
     };
     for (const auto &[bytes, channels, length] : cases)
         EXPECT_EQ(frameLength(bytes, channels), length) << bytes.toHex().toStdString();

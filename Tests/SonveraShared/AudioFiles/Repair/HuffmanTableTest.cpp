@@ -29,35 +29,33 @@ TEST(HuffmanTableTest, DecodesEveryCodeOfTheStandard) {
     const QString path = folder.filePath("codes");
 
     writeCodes(path, AACScalfactorCodes, AACScalefactorLengths, AACScalefactorCodeCount);
-    std::vector<HTTableEntry_s> table(586);
-    ASSERT_EQ(HTCreateLengthTable(AACScalfactorCodes, AACScalefactorLengths, nullptr, AACScalefactorCodeCount,
+    std::vector<HuffmanEntry<quint32>> table(586);
+    ASSERT_EQ(makeHuffmanTable(AACScalfactorCodes, AACScalefactorLengths, AACScalefactorCodeCount,
                   table.data(), int(table.size())),
         586);
     RepairStream stream;
     ASSERT_TRUE(stream.open(path));
-    BitReader_s reader(&stream);
+    BitReader reader(stream);
     for (quint32 i = 0, symbol = 0; i < AACScalefactorCodeCount; ++i) {
-        ASSERT_EQ(HTReadSymbolFromTable(table.data(), int(table.size()), &reader, &symbol), 0);
+        ASSERT_TRUE(readHuffmanSymbol(table.data(), int(table.size()), reader, &symbol));
         ASSERT_EQ(symbol, i);
     }
 
     int total = 0;
     for (const AACSpectralCodebook &book : AACSpectralCodebooks) {
         writeCodes(path, book.codes, book.lengths, book.count);
-        const int size = HTCreateLengthTable16(book.codes, book.lengths, nullptr, book.count, nullptr, 0);
+        const int size = makeHuffmanTable(
+            book.codes, book.lengths, book.count, static_cast<HuffmanEntry<quint16> *>(nullptr), 0);
         ASSERT_GT(size, 0);
         total += size;
-        std::vector<HTTableEntry16_s> entries(static_cast<size_t>(size));
-        EXPECT_EQ(
-            HTCreateLengthTable16(book.codes, book.lengths, nullptr, book.count, entries.data(), size - 1),
-            -1);
-        ASSERT_EQ(
-            HTCreateLengthTable16(book.codes, book.lengths, nullptr, book.count, entries.data(), size), size);
+        std::vector<HuffmanEntry<quint16>> entries(static_cast<size_t>(size));
+        EXPECT_EQ(makeHuffmanTable(book.codes, book.lengths, book.count, entries.data(), size - 1), -1);
+        ASSERT_EQ(makeHuffmanTable(book.codes, book.lengths, book.count, entries.data(), size), size);
         RepairStream spectral;
         ASSERT_TRUE(spectral.open(path));
-        BitReader_s bits(&spectral);
+        BitReader bits(spectral);
         for (quint32 i = 0, symbol = 0; i < quint32(book.count); ++i) {
-            ASSERT_EQ(HTReadSymbolFromTable16(entries.data(), size, &bits, &symbol), 0);
+            ASSERT_TRUE(readHuffmanSymbol(entries.data(), size, bits, &symbol));
             ASSERT_EQ(symbol, i);
         }
     }
@@ -67,9 +65,9 @@ TEST(HuffmanTableTest, DecodesEveryCodeOfTheStandard) {
 TEST(HuffmanTableTest, RefusesCodesThatBeginAlike) {
     const quint32 codes[] = {1, 2, 5};
     const quint8 lengths[] = {1, 2, 3};
-    EXPECT_EQ(HTCreateLengthTable(codes, lengths, nullptr, 3, nullptr, 0), -1);
+    EXPECT_EQ(makeHuffmanTable(codes, lengths, 3, static_cast<HuffmanEntry<quint32> *>(nullptr), 0), -1);
     // Without lengths, 1, 10 and 101 begin alike as well.
-    EXPECT_EQ(HTCreateLengthTable(codes, nullptr, nullptr, 3, nullptr, 0), -1);
+    EXPECT_EQ(makeHuffmanTable(codes, nullptr, 3, static_cast<HuffmanEntry<quint32> *>(nullptr), 0), -1);
 }
 
 } // namespace

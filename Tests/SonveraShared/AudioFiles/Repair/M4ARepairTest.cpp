@@ -251,6 +251,48 @@ TEST_F(M4ARepairTest, FindsSizesThatWereOverwrittenFarBehind) {
     EXPECT_EQ(soundPackets(path("damaged.m4a")).size(), soundPackets(path("memo.m4a")).size());
 }
 
+TEST_F(M4ARepairTest, EndsWithAllSoundThatCanBePlayed) {
+    makeRecording(path("memo.m4a"), 48000, 1, 14);
+    const QByteArray intact = contents("memo.m4a");
+    const size_t count = soundPackets(path("memo.m4a")).size();
+    // Some programs write every size with 64 bits.
+    const Atom movie = findAtom(intact, "moov");
+    Box wide = Box::parse(intact.sliced(movie.offset)).value();
+    const auto widen = [](Box &box, auto &self) -> void {
+        const std::vector<Box> narrow = box.children;
+        box.hasWideSize = true;
+        for (Box &child : box.children)
+            self(child, self);
+        // Nobody does so inside of these.
+        if (box.type == fourCharCode("stsd") || box.type == fourCharCode("udta"))
+            box.children = narrow;
+    };
+    widen(wide, widen);
+
+    const struct {
+        const char *atom;
+        /// From its name on.
+        qsizetype offset;
+        int lost, zeroed;
+    } cases[] = {{"mvhd", 12, 8, 0}, {"tkhd", 20, 8, 0}, {"stsd", 40, 8, 0}, {"stsz", 2200, 8, 0},
+        {"stsz", 2200, 0, 4}, {"elst", 12, 0, 4}, {"mdhd", 16, 0, 4}, {"stts", 12, 0, 4}, {"stco", 8, 0, 4},
+        {"mdat", 60000, 4, 0}};
+    for (const QByteArray &file : {intact, intact.first(movie.offset) + wide.toBytes()})
+        for (const auto &[atom, offset, lost, zeroed] : cases) {
+            SCOPED_TRACE(testing::Message() << atom << (file == intact ? "" : ", wide"));
+            const qsizetype place =
+                file.indexOf(atom) + offset + (file == intact || atom == QByteArray("mdat") ? 0 : 8);
+            QByteArray damaged = file;
+            overwrite(damaged, place, zeroed, '\0');
+            write("damaged.m4a", damaged.remove(place, lost));
+            EXPECT_TRUE(M4ARepair(path("damaged.m4a")));
+            EXPECT_GE(soundPackets(path("damaged.m4a")).size() + 3, count);
+            const auto reader = AudioFileReader::open(path("damaged.m4a"));
+            ASSERT_TRUE(reader);
+            EXPECT_NEAR(double(reader->length()) / reader->format().sampleRate, 14, 0.1);
+        }
+}
+
 TEST_F(M4ARepairTest, KeepsTheSoundOfFragmentedFiles) {
     makeRecording(path("memo.m4a"), 44100, 1, 4, {"-movflags", "frag_keyframe", "-frag_duration", "1000000"});
     const size_t count = soundPackets(path("memo.m4a")).size();
@@ -265,13 +307,16 @@ TEST_F(M4ARepairTest, LeavesOtherFilesAlone) {
     QByteArray video = memo;
     // Recording over a memo leaves such media behind.
     const QByteArray unused = BigEndianWriter().u32(108).bytes("mdat").zeros(100).result();
-    const QByteArray files[] = {
-        memo, memo + unused, video.replace("M4A ", "isom"), memo.first(20), "", QByteArray(5000, '\0')};
-    for (const QByteArray &file : files) {
+    const struct {
+        QByteArray file;
+        bool isHealthy;
+    } cases[] = {{memo, true}, {memo + unused, true}, {video.replace("M4A ", "isom"), false},
+        {memo.first(20), false}, {"", false}, {QByteArray(5000, '\0'), false}};
+    for (const auto &[file, isHealthy] : cases) {
         write("damaged.m4a", file);
         Error error;
         EXPECT_FALSE(M4ARepair(path("damaged.m4a"), {}, 0, &error));
-        EXPECT_FALSE(error);
+        EXPECT_EQ(!error, isHealthy);
         EXPECT_EQ(contents("damaged.m4a"), file);
     }
     Error error;

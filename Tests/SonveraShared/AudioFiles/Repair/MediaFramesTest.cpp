@@ -10,13 +10,13 @@ namespace {
 
 class MediaFramesTest : public ::testing::Test {
 protected:
-    BitReader_s readerOf(const QByteArray &bytes) {
+    BitReader readerOf(const QByteArray &bytes) {
         QFile file(folder.filePath("frame"));
         EXPECT_TRUE(file.open(QFile::WriteOnly));
         file.write(bytes);
         file.close();
         EXPECT_TRUE(stream.open(file.fileName()));
-        return BitReader_s(&stream);
+        return BitReader(stream);
     }
 
     QTemporaryDir folder;
@@ -36,29 +36,29 @@ TEST_F(MediaFramesTest, MeasuresPictures) {
         ASSERT_TRUE(writer.write(image));
         ASSERT_GT(picture.size(), 20000);
 
-        BitReader_s reader = readerOf(picture.data() + "next");
-        JPEGContextType_s context;
-        ASSERT_EQ(JPEGReadFrame(&reader, &context), 0);
-        EXPECT_EQ(BRReaderPosition(&reader), quint64(picture.size()) * 8);
+        BitReader reader = readerOf(picture.data() + "next");
+        PictureSize context;
+        ASSERT_TRUE(readPicture(reader, &context));
+        EXPECT_EQ(reader.position(), quint64(picture.size()) * 8);
         EXPECT_EQ(context.width, 300);
         EXPECT_EQ(context.height, 200);
 
         reader = readerOf(picture.data().chopped(2));
-        EXPECT_EQ(JPEGReadFrame(&reader, &context), -1);
+        EXPECT_FALSE(readPicture(reader, &context));
     }
 }
 
 TEST_F(MediaFramesTest, SkipsOnlyEntropyCodedData) {
     const QByteArray start("\xFF\xD8\xFF\xFE\0\2", 6), scan("\xFF\xDA\0\2", 4), end("\xFF\xD9");
-    JPEGContextType_s context;
-    BitReader_s reader = readerOf(start + scan + QByteArray(2000, 'x') + end);
-    EXPECT_EQ(JPEGReadFrame(&reader, &context), 0);
+    PictureSize context;
+    BitReader reader = readerOf(start + scan + QByteArray(2000, 'x') + end);
+    EXPECT_TRUE(readPicture(reader, &context));
     reader = readerOf(start + QByteArray(1024, 'x') + end);
-    EXPECT_EQ(JPEGReadFrame(&reader, &context), 0);
+    EXPECT_TRUE(readPicture(reader, &context));
     reader = readerOf(start + QByteArray(1025, 'x') + end);
-    EXPECT_EQ(JPEGReadFrame(&reader, &context), -1);
+    EXPECT_FALSE(readPicture(reader, &context));
     reader = readerOf(start + start + end);
-    EXPECT_EQ(JPEGReadFrame(&reader, &context), -1);
+    EXPECT_FALSE(readPicture(reader, &context));
 }
 
 TEST_F(MediaFramesTest, MeasuresChapterTexts) {
@@ -67,19 +67,19 @@ TEST_F(MediaFramesTest, MeasuresChapterTexts) {
         12);
     const struct {
         QByteArray sample;
-        int result;
+        bool isFrame;
     } cases[] = {
-        {QByteArray("\0\5", 2) + "Idea\n" + encoding, 0},
-        {QByteArray("\0\0", 2) + encoding, 0},
-        {QByteArray("\0\5", 2) + "Idea\t" + encoding, -1},
-        {QByteArray("\0\4", 2) + "Idea\n" + encoding, -1},
-        {QByteArray("\0\5", 2) + "Idea", -1},
+        {QByteArray("\0\5", 2) + "Idea\n" + encoding, true},
+        {QByteArray("\0\0", 2) + encoding, true},
+        {QByteArray("\0\5", 2) + "Idea\t" + encoding, false},
+        {QByteArray("\0\4", 2) + "Idea\n" + encoding, false},
+        {QByteArray("\0\5", 2) + "Idea", false},
     };
-    for (const auto &[sample, result] : cases) {
-        BitReader_s reader = readerOf(sample + "next");
-        EXPECT_EQ(CTReadFrame(&reader), result) << sample.toHex().toStdString();
-        if (result == 0) {
-            EXPECT_EQ(BRReaderPosition(&reader), quint64(sample.size()) * 8);
+    for (const auto &[sample, isFrame] : cases) {
+        BitReader reader = readerOf(sample + "next");
+        EXPECT_EQ(readChapterText(reader), isFrame) << sample.toHex().toStdString();
+        if (isFrame) {
+            EXPECT_EQ(reader.position(), quint64(sample.size()) * 8);
         }
     }
 }

@@ -13,19 +13,19 @@ QByteArray rows(std::initializer_list<quint32> values) {
 }
 
 TEST(MovieWriterTest, DescribesSoundAndChapters) {
-    MediaDescription_s sound{.trackID = 1, .duration = 13 * 1024, .channels = 1, .sampleRate = 44100};
+    MediaDescription sound{.trackID = 1, .duration = 13 * 1024, .channels = 1, .sampleRate = 44100};
     for (quint64 i = 0; i < 13; ++i) {
         sound.sampleOffsets.push_back(100 + i * 10);
         sound.sampleSizes.push_back(10);
     }
     sound.chapterReferences = {2};
-    const MediaDescription_s text{.kind = MediaKind::ChapterText,
+    const MediaDescription text{.kind = MediaKind::ChapterText,
         .trackID = 2,
         .duration = 5000,
         .sampleRate = 1000,
         .sampleOffsets = {300, 320, 400},
         .sampleSizes = {20, 20, 20}};
-    const Box movie = addAtom_moov({.duration = 13 * 1024, .sampleRate = 44100}, {sound, text});
+    const Box movie = movieAtom({.duration = 13 * 1024, .sampleRate = 44100}, {sound, text});
 
     // A reader of the bytes finds the same.
     const std::optional<Box> read = Box::parse(movie.toBytes());
@@ -54,7 +54,7 @@ TEST(MovieWriterTest, FindsTheBusiestSecond) {
         {{10}, 1, 4, 320},                                   // a part counts as if it went on
     };
     for (const auto &[sizes, frameDuration, window, bits] : cases)
-        EXPECT_EQ(AACCalculateMaxBitrate(sizes, frameDuration, window), bits);
+        EXPECT_EQ(highestBitRate(sizes, frameDuration, window), bits);
 }
 
 } // namespace

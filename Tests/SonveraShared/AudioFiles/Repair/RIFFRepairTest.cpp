@@ -18,6 +18,8 @@ QByteArray chunk(const char (&identifier)[5], const QByteArray &content, qint64 
 
 const QByteArray format =
     chunk("fmt ", QByteArray::fromHex("01000100803E0000007D000002001000")); // 16 bits, 16 kHz
+const QByteArray longFormat = chunk("fmt ",
+    QByteArray::fromHex("FEFF0100803E0000007D000002001000160010000400000001000000000010008000 00AA00389B71"));
 const QByteArray sound = [] {
     QByteArray samples;
     for (int i = 0; i < 40000; ++i)
@@ -62,10 +64,20 @@ TEST(RIFFRepairTest, RepairsDamagedFiles) {
         {"format inside a filler",
             wave(chunk("JUNK", QByteArray(30, '\1') + format + QByteArray(20, '\2')) + openData),
             wave(chunk("FLLR", QByteArray(30, '\1')) + format + chunk("FLLR", QByteArray(12, '\2')) + data)},
-        {"long format inside a filler",
-            wave(chunk("JUNK", QByteArray(30, '\1') + chunk("fmt ", QByteArray(40, '\5'))) + data),
-            wave(chunk("FLLR", QByteArray(30, '\1')) + chunk("fmt ", QByteArray(40, '\5')) + data)},
-        {"no room behind the format", wave(chunk("JUNK", format + "1234") + data), {}},
+        {"long format inside a filler", wave(chunk("JUNK", QByteArray(30, '\1') + longFormat) + data),
+            wave(chunk("FLLR", QByteArray(30, '\1')) + longFormat + data)},
+        {"no room behind the format", wave(chunk("JUNK", format + "1234") + data),
+            wave(chunk("FLLR", {}) + chunk("fmt ", format.sliced(8) + "1234") + data)},
+        {"size of the format lost", wave(QByteArray(format).replace(4, 4, QByteArray(4, '\0')) + data),
+            intact},
+        {"size of the format too large", wave(QByteArray(format).replace(4, 4, "1234") + data), intact},
+        {"name of the format lost", wave("xxxx" + format.sliced(4) + data), intact},
+        {"size of a frame lost", wave(QByteArray(format).replace(20, 2, "12") + data), intact},
+        {"name of the sound lost", wave(format + "xxxx" + data.sliced(4)), intact},
+        {"size of the sound lost before other chunks", wave(format + openData + chunk("SVif", "title ")),
+            wave(format + data + chunk("SVif", "title "))},
+        {"bytes added before the format", wave("1234" + format + data),
+            wave(chunk("fmt ", format.sliced(8) + format.last(4)) + data)},
         {"no format", wave(data), {}},
         {"no sound", wave(format + noise), {}},
         {"no RIFF file", "RIFX" + intact.sliced(4), {}},
