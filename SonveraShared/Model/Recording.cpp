@@ -38,6 +38,7 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     m_isHydrated = true;
     if (row.isFileBehind)
         m_fileChanges.mark();
+    m_needsFileNameUpdateUsingTitle = row.isNameBehind;
 }
 
 Recording::~Recording() = default;
@@ -74,6 +75,7 @@ void Recording::setTitle(const QString &title) {
     {
         const std::lock_guard lock(monitor());
         m_needsFileNameUpdateUsingTitle |= !m_row.fileName.isEmpty();
+        markChanged(Row);
     }
     scheduleNotificationOrDueIfNeeded();
 }

@@ -471,6 +471,17 @@ private:
     void setConvertionProgress(const KTNSProgress::Pointer &progress) { setProgress(Conversion, progress); }
     KTNSProgress::Pointer createAndSetDownloadProgressIfNeeded();
 
+    /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
+    /// them.
+    bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr);
+    /// Whether the file lacks anything.
+    bool isFileUnsaved() const;
+    /// Saves now, or as soon as nobody else writes the file.
+    void saveFileWhenFree();
+    /// The memo's file and the segments of its edit list.
+    QList<FileRemoval> ownFiles() const;
+    void deleteRowAndFiles();
+    static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
     bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);
     bool renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error = nullptr);
@@ -518,6 +529,7 @@ private:
     std::atomic<bool> m_isDeleted = false;
     /// How many URLs to write the file through are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
+    std::atomic<bool> m_isSaveWaiting = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_isHydratingFromFile = false;
     std::atomic<bool> m_needsFileRepair = false;

@@ -1,5 +1,9 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "SonveraShared/Model/Recording.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/FileRemovals.h"
 
 Recording::Pointer Recording::copy() const {
     auto copy = make<Recording>(recordingList());
@@ -42,15 +46,97 @@ void Recording::databaseDidClose() {
 }
 
 void Recording::commit() {
-    commitSynchronously(false);
+    const auto running = KTNSProgress::progress();
+    for (const auto &progress : {downloadProgress(), convertionProgress(), repairProgress()})
+        running->addSubprogress(progress);
+    if (running->subprogresses().isEmpty())
+        running->setProgressFinishedWithError();
+    // The block keeps the progress, which ends with its children, until it's called.
+    running->addProgressListeningBlock([self = sharedFrom(this), running](const KTNSProgress::Pointer &) {
+        self->commitSynchronously(false);
+    });
 }
 
-bool Recording::commitSynchronously(bool) {
-    return false;
+bool Recording::commitSynchronously(bool synchronously) {
+    if (!synchronously && !fileOperationQueue()->isCurrent()) {
+        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+        return true;
+    }
+    const bool isRowSaved = !database() || commitRow();
+    if (!synchronously) {
+        saveFileWhenFree();
+        return true;
+    }
+    if (!isFileUnsaved())
+        return isRowSaved;
+    const MemoFileLock::Hold hold = m_fileLock->take();
+    return hold && saveFile(hold) && isRowSaved;
+}
+
+bool Recording::isFileUnsaved() const {
+    const std::lock_guard lock(monitor());
+    const bool hasFile = m_currentURL || !m_row.fileName.isEmpty();
+    return hasFile &&
+           (m_fileChanges.areUnsaved() || m_transcriptionChanges.areUnsaved() ||
+               (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved()) || m_needsFileNameUpdateUsingTitle);
+}
+
+void Recording::saveFileWhenFree() {
+    if (!isFileUnsaved())
+        return;
+    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree()) {
+        saveFile(hold);
+    } else if (!m_isSaveWaiting.exchange(true)) {
+        m_fileLock->whenFree([self = sharedFrom(this)] {
+            self->m_isSaveWaiting = false;
+            self->saveFileWhenFree();
+        });
+    }
 }
 
 bool Recording::commitRow(Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+    return commitRow({}, error);
+}
+
+bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
+    const std::lock_guard commit(m_commitLock);
+    RecordingDatabase::Pointer database;
+    RecordingRow row;
+    SVTranscription transcription;
+    QString transcriptionText, bookmarksText;
+    std::optional<QVariantList> bookmarks;
+    quint64 changes = 0;
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_rowChanges.areUnsaved() && files.isEmpty())
+            return true;
+        database = m_database;
+        row = m_row;
+        row.isNameBehind = m_needsFileNameUpdateUsingTitle;
+        changes = m_rowChanges.current();
+        transcription = m_dirtyTranscription;
+        if (m_isTranscriptionKnownEmpty)
+            transcriptionText = QStringLiteral("");
+        if (m_areBookmarksHydrated)
+            bookmarks = m_bookmarkElements;
+    }
+    if (!database)
+        return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+    if (!transcription.isNull())
+        transcriptionText = transcription.formattedString();
+    if (bookmarks)
+        bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
+    if (!database->updateRow(row, transcriptionText, bookmarksText, files, error))
+        return false;
+    const std::lock_guard lock(monitor());
+    m_rowChanges.wereSaved(changes);
+    return true;
+}
+
+BookmarkList::Pointer Recording::bookmarkListOf(const QVariantList &elements) {
+    auto list = make<BookmarkList>();
+    list->setArray(elements);
+    return list;
 }
 
 bool Recording::forceCommitToFile() {
@@ -61,8 +147,61 @@ bool Recording::saveFile(const MemoFileLock::Hold &, Error *error) {
     return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
 }
 
+QList<FileRemoval> Recording::ownFiles() const {
+    QList<FileRemoval> files;
+    const auto add = [&](const Url &url) {
+        if (url)
+            files.append({url.path(), uid()});
+    };
+    add(currentURL());
+    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    for (const QVariant &description : sourceFileDescriptions()) {
+        const Url url = description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>();
+        // Segments never lie elsewhere, whatever an edit list says that came with a file.
+        if (url && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && folder.path() == url.deletingLastPathComponent().path();
+            }))
+            add(url);
+    }
+    return files;
+}
+
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
+    memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
+    cancelNotificationAndDue();
     // A memo without a row has nothing to be deleted.
-    if (!database() && completion)
-        completion();
+    if (!database()) {
+        if (completion)
+            completion();
+        return;
+    }
+    m_isDeleted = true;
+    if (const auto progress = totalProgress())
+        progress->cancel();
+    fileOperationQueue()->async([self = sharedFrom(this), completion] {
+        self->deleteRowAndFiles();
+        if (completion)
+            completion();
+    });
+}
+
+void Recording::deleteRowAndFiles() {
+    const auto database = this->database();
+    const QList<FileRemoval> files = ownFiles();
+    {
+        const std::lock_guard commit(m_commitLock);
+        // Without a note of its files, nothing is removed: the memo is back at the next start.
+        if (!database || !database->removeRow(primaryKey(), files))
+            return;
+        databaseDidClose();
+    }
+    // What the trash gives back should be what the user last saw.
+    const MemoFileLock::Hold hold = m_fileLock->take();
+    if (!hold)
+        return;
+    if (isFileUnsaved())
+        saveFile(hold);
+    removeNotedFiles(files, database, recordingList(), this);
+    deleteAllBookmarksForFileNamed(fileName(), true);
+    setFileName({}, false);
 }

@@ -1,56 +1,432 @@
 #include "SonveraShared/Model/RecordingDatabase.h"
 
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Formats/KeyedArchive.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/TextSearch.h"
+
+#include <QFile>
+#include <QFileInfo>
+
+#include <map>
+
 #include <sqlite3.h>
 
 namespace {
-bool unsupported(Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+
+constexpr std::chrono::milliseconds patience{1000};
+const QString editListKey = QStringLiteral("Array");
+
+constexpr const char *createRecordings =
+    "CREATE TABLE recordings ( 'pk' INTEGER PRIMARY KEY, 'uid' CHAR(80), 'title' CHAR(32), 'fileName' "
+    "CHAR(32), 'date' REAL, 'playTime' REAL, 'channelsCount' INTEGER, 'sampleRate' REAL, 'fileSize' INTEGER, "
+    "'category' INTEGER, 'downloaded' INTEGER, 'star' INTEGER, 'tags' VARCHAR, 'ubiquitous' INTEGER, "
+    "'volume' REAL, 'volumeBoostPosition' INTEGER, 'sourceFileDescriptions' BLOB, 'notification' BLOB, "
+    "'fileModified' REAL, 'transcriptionType' INTEGER, 'reminderDate' REAL, 'reminderActive' INTEGER, "
+    "'lastPosition' REAL, 'transcription' VARCHAR, 'bookmarksText' VARCHAR);";
+constexpr const char *createVersion = "CREATE TABLE version ( 'version' INTEGER PRIMARY KEY );";
+constexpr const char *createCategories =
+    "CREATE TABLE categories ( 'pk' INTEGER PRIMARY KEY, 'title' CHAR(32) );"
+    "INSERT INTO categories (title) VALUES ('none');";
+constexpr const char *setVersion = "DELETE FROM version; INSERT INTO version (version) VALUES (111);";
+/// What the memos' files don't have yet, and what is still to be removed. Rows that other versions of the
+/// program know nothing of stand beside theirs.
+constexpr const char *createNotes = "CREATE TABLE IF NOT EXISTS filesBehind ( 'pk' INTEGER PRIMARY KEY, "
+                                    "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
+                                    "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
+                                    "CHAR(80), 'usesTrash' INTEGER );";
+/// Memos of the oldest versions have no uid.
+constexpr const char *fillUids =
+    "UPDATE recordings SET uid=fileName WHERE ifnull(uid,'')='' AND ifnull(fileName,'')<>'';"
+    "UPDATE recordings SET uid=hex(randomblob(4))||'-'||hex(randomblob(2))||'-'||hex(randomblob(2))||'-'||"
+    "hex(randomblob(2))||'-'||hex(randomblob(6)) WHERE ifnull(uid,'')=''";
+
+void bind(sqlite3_stmt *statement, int index, const QString &text) {
+    const QByteArray bytes = text.toUtf8();
+    if (!text.isNull())
+        sqlite3_bind_text64(
+            statement, index, bytes.constData(), quint64(bytes.size()), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
+
+void bind(sqlite3_stmt *statement, int index, const QByteArray &data) {
+    if (!data.isNull())
+        sqlite3_bind_blob64(statement, index, data.constData(), quint64(data.size()), SQLITE_TRANSIENT);
+}
+
+void bind(sqlite3_stmt *statement, int index, double value) {
+    sqlite3_bind_double(statement, index, value);
+}
+
+void bind(sqlite3_stmt *statement, int index, const std::optional<Date> &date) {
+    bind(statement, index, date ? date->secondsSince2001() : 0);
+}
+
+template <std::integral T>
+void bind(sqlite3_stmt *statement, int index, T value) {
+    sqlite3_bind_int64(statement, index, sqlite3_int64(value));
+}
+
+/// Valid until the next row.
+QByteArrayView bytesIn(sqlite3_stmt *row, int column) {
+    const auto *text = reinterpret_cast<const char *>(sqlite3_column_text(row, column));
+    return {text, sqlite3_column_bytes(row, column)};
+}
+
+QString textIn(sqlite3_stmt *row, int column) {
+    const QByteArrayView bytes = bytesIn(row, column);
+    return bytes.isNull() ? QString() : QString::fromUtf8(bytes);
+}
+
+QByteArray dataIn(sqlite3_stmt *row, int column) {
+    const auto *data = static_cast<const char *>(sqlite3_column_blob(row, column));
+    return QByteArray(data, sqlite3_column_bytes(row, column));
+}
+
+std::optional<Date> dateIn(sqlite3_stmt *row, int column) {
+    const double seconds = sqlite3_column_double(row, column);
+    return seconds == 0 ? std::nullopt : std::optional(Date(seconds));
+}
+
+/// In the order of the columns that rows() asks for.
+RecordingRow rowIn(sqlite3_stmt *row) {
+    int column = 0;
+    const auto integer = [&] { return sqlite3_column_int64(row, column++); };
+    const auto real = [&] { return sqlite3_column_double(row, column++); };
+    RecordingRow memo;
+    memo.primaryKey = integer();
+    memo.uid = textIn(row, column++);
+    memo.title = textIn(row, column++);
+    memo.fileName = textIn(row, column++);
+    memo.date = Date(real());
+    memo.duration = real();
+    memo.numberOfChannels = quint32(integer());
+    memo.sampleRate = real();
+    memo.fileSize = quint64(integer());
+    memo.downloaded = integer() > 0;
+    memo.star = qint32(integer());
+    memo.tags = textIn(row, column++);
+    memo.ubiquitous = integer();
+    memo.volume = real();
+    memo.volumeBoostPosition = quint64(integer());
+    if (const QByteArray editList = dataIn(row, column++); !editList.isEmpty())
+        memo.sourceFileDescriptions = KeyedArchive::unarchive(editList, {}, editListKey).toList();
+    memo.fileModified = dateIn(row, column++);
+    memo.transcriptionType = integer();
+    memo.reminderDate = dateIn(row, column++);
+    memo.reminderActive = integer() > 0;
+    memo.lastPosition = real();
+    memo.isFileBehind = integer() > 0;
+    memo.isNameBehind = integer() > 0;
+    if (memo.title.isEmpty())
+        memo.title = QStringLiteral("No title");
+    return memo;
+}
+
 } // namespace
 
-RecordingDatabase::Pointer RecordingDatabase::open(const QString &, Error *error) {
-    unsupported(error);
+/// The open database. Functions answer SQLite's code.
+struct RecordingDatabase::Connection {
+    SQLite::Database database;
+    std::map<const char *, SQLite::Statement> statements;
+
+    explicit Connection(const QString &path)
+        : database(SQLite::open(path, patience)) {}
+    sqlite3 *handle() const { return database.get(); }
+    int code() const { return SQLite::errorCode(handle()); }
+    int execute(const char *text) { return SQLite::execute(handle(), text) ? SQLITE_DONE : code(); }
+
+    template <typename... Values>
+    int run(const char *text, const std::function<void(sqlite3_stmt *)> &forRow, const Values &...values) {
+        SQLite::Statement &statement = statements[text];
+        if (!statement)
+            statement = SQLite::prepare(handle(), text);
+        if (!statement)
+            return code();
+        int index = 0;
+        (bind(statement.get(), ++index, values), ...);
+        int result = sqlite3_step(statement.get());
+        for (; result == SQLITE_ROW; result = sqlite3_step(statement.get()))
+            if (forRow)
+                forRow(statement.get());
+        sqlite3_reset(statement.get());
+        sqlite3_clear_bindings(statement.get());
+        return result;
+    }
+
+    /// All of the work, or nothing.
+    int transact(const std::function<int()> &work) {
+        int result = execute("BEGIN IMMEDIATE");
+        if (result != SQLITE_DONE)
+            return result;
+        result = work();
+        if (result == SQLITE_DONE)
+            result = execute("COMMIT");
+        if (result != SQLITE_DONE)
+            execute("ROLLBACK");
+        return result;
+    }
+
+    int update(const RecordingRow &row, const QString &transcription, const QString &bookmarksText);
+    int note(const QList<FileRemoval> &files);
+
+    QStringList columnsOf(const char *table) {
+        QStringList names;
+        run(
+            "SELECT name FROM pragma_table_info(?)", [&](sqlite3_stmt *row) { names.append(textIn(row, 0)); },
+            QString::fromLatin1(table));
+        return names;
+    }
+
+    /// Makes the tables, or brings those of an older version to the form that new ones have.
+    int prepareTables() {
+        const QStringList former = columnsOf("recordings");
+        const bool hasVersion = !columnsOf("version").isEmpty();
+        qint64 version = 100;
+        if (hasVersion) {
+            const int result = run("SELECT max(version) FROM version", [&](sqlite3_stmt *row) {
+                version = std::max(version, qint64(sqlite3_column_int64(row, 0)));
+            });
+            if (result != SQLITE_DONE)
+                return result;
+        }
+        QByteArray steps = createNotes;
+        if (former.isEmpty()) {
+            steps += createRecordings;
+        } else if (version <= 110) {
+            steps += "ALTER TABLE recordings RENAME TO formerRecordings;";
+            steps += createRecordings;
+        }
+        if (former.isEmpty() || version <= 110) {
+            if (!hasVersion)
+                steps += createVersion;
+            steps += setVersion;
+            if (columnsOf("categories").isEmpty())
+                steps += createCategories;
+        }
+        int result = execute(steps.constData());
+        if (result != SQLITE_DONE || former.isEmpty() || version > 110)
+            return result;
+        QStringList kept = columnsOf("recordings");
+        kept.removeIf([&](const QString &name) { return !former.contains(name, Qt::CaseInsensitive); });
+        const QString names = kept.join(u',');
+        result = execute(QStringLiteral("INSERT INTO recordings (%1) SELECT %1 FROM formerRecordings;"
+                                        "DROP TABLE formerRecordings;")
+                             .arg(names)
+                             .toUtf8()
+                             .constData());
+        return result == SQLITE_DONE ? execute(fillUids) : result;
+    }
+};
+
+RecordingDatabase::RecordingDatabase(const QString &path)
+    : m_path(path) {}
+
+RecordingDatabase::~RecordingDatabase() = default;
+
+int RecordingDatabase::connect() {
+    m_connection = std::make_unique<Connection>(m_path);
+    int result = m_connection->code();
+    if (result == SQLITE_OK)
+        result = m_connection->execute("PRAGMA journal_mode=WAL");
+    // Another program that reads the database keeps it from changing its journal, and from nothing else.
+    m_isLogged = result == SQLITE_DONE;
+    if (m_isLogged)
+        m_connection->execute("PRAGMA synchronous=NORMAL");
+    if (m_isLogged || (result & 0xff) == SQLITE_BUSY)
+        result = m_connection->transact([&] { return m_connection->prepareTables(); });
+    return result;
+}
+
+int RecordingDatabase::replaceDamaged() {
+    m_connection.reset();
+    systemLog("The memo database %@ is damaged and is set aside", m_path);
+    if (!setAside(m_path))
+        return SQLITE_CANTOPEN;
+    QFile::remove(m_path + QStringLiteral("-wal"));
+    QFile::remove(m_path + QStringLiteral("-shm"));
+    return connect();
+}
+
+RecordingDatabase::Pointer RecordingDatabase::open(const QString &path, Error *error) {
+    if (!FileManager::defaultManager().createFolder(QFileInfo(path).path(), true, {}, error))
+        return nullptr;
+    const Pointer database(new RecordingDatabase(path));
+    int result = database->connect();
+    if (SQLite::isCorruption(result))
+        result = database->replaceDamaged();
+    if (result == SQLITE_DONE)
+        return database;
+    systemLog("Failed to open the memo database %@ with message '%s'.", path,
+        QString::fromUtf8(sqlite3_errstr(result)));
+    fail(error, SQLite::errorFor(result, path));
     return nullptr;
 }
 
-RecordingDatabase::~RecordingDatabase() {
-    sqlite3_close(m_database);
+bool RecordingDatabase::succeeded(int result, const char *failure, Error *error) {
+    if (result == SQLITE_DONE)
+        return true;
+    // A statement that finds no row ends well, and yet the memo isn't saved.
+    const bool isMissing = result == SQLITE_NOTFOUND;
+    systemLog(failure, isMissing ? QStringLiteral("no such row") : SQLite::message(m_connection->handle()));
+    return fail(error,
+        isMissing ? Error::cocoa(CocoaError::FileNoSuchFile, m_path) : SQLite::errorFor(result, m_path));
 }
 
-QList<RecordingRow> RecordingDatabase::rows(bool, Error *error) {
-    unsupported(error);
-    return {};
+QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
+    static const QByteArray select =
+        "SELECT r.pk,uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,downloaded,star,tags,"
+        "ubiquitous,volume,volumeBoostPosition,sourceFileDescriptions,fileModified,transcriptionType,"
+        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind "
+        "FROM recordings r LEFT JOIN filesBehind f ON f.pk=r.pk ORDER BY ";
+    static const QByteArray byTitle = select + "title ASC", byDate = select + "date DESC";
+    const std::lock_guard lock(m_mutex);
+    QList<RecordingRow> rows;
+    int result = m_connection->run(
+        (orderedByTitle ? byTitle : byDate).constData(), [&](sqlite3_stmt *row) { rows.append(rowIn(row)); });
+    if (SQLite::isCorruption(result)) {
+        rows.clear();
+        result = replaceDamaged();
+    }
+    return succeeded(result, "Error: failed to read the memos with message '%s'.", error)
+               ? rows
+               : QList<RecordingRow>();
 }
 
-std::optional<RecordingRow> RecordingDatabase::insertRow(const QString &, Date, Error *error) {
-    unsupported(error);
-    return {};
+std::optional<RecordingRow> RecordingDatabase::insertRow(const QString &title, Date date, Error *error) {
+    RecordingRow row{.uid = Bookmark::generateUID(), .title = title, .date = date};
+    const std::lock_guard lock(m_mutex);
+    const int result = m_connection->run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)",
+        {}, title.isNull() ? QStringLiteral("") : title, date, row.uid, row.ubiquitous);
+    if (!succeeded(result, "Error: failed to insert into the database with message '%s'.", error))
+        return {};
+    row.primaryKey = sqlite3_last_insert_rowid(m_connection->handle());
+    return row;
 }
 
-bool RecordingDatabase::updateRow(const RecordingRow &, const QString &, const QString &, Error *error) {
-    return unsupported(error);
+int RecordingDatabase::Connection::update(
+    const RecordingRow &row, const QString &transcription, const QString &bookmarksText) {
+    const QByteArray editList = row.sourceFileDescriptions.isEmpty()
+                                    ? QByteArray()
+                                    : KeyedArchive::archive(row.sourceFileDescriptions, editListKey);
+    int result = run(
+        "UPDATE recordings SET title=?, fileName=?, date=?, playTime=?, fileSize=?, downloaded=?, volume=?, "
+        "sourceFileDescriptions=?, notification=NULL, ubiquitous=?, uid=?, star=?, tags=?, fileModified=?, "
+        "channelsCount=?, sampleRate=?, volumeBoostPosition=?, transcriptionType=?, reminderDate=?, "
+        "reminderActive=?, lastPosition=?, transcription=ifnull(?,transcription), "
+        "bookmarksText=ifnull(?,bookmarksText) WHERE pk=?",
+        {}, row.title, row.fileName, row.date, row.duration, row.fileSize, row.downloaded, row.volume,
+        editList, row.ubiquitous, row.uid, row.star, row.tags, row.fileModified, row.numberOfChannels,
+        row.sampleRate, row.volumeBoostPosition, row.transcriptionType, row.reminderDate, row.reminderActive,
+        row.lastPosition, transcription, bookmarksText, row.primaryKey);
+    if (result != SQLITE_DONE)
+        return result;
+    if (sqlite3_changes(handle()) == 0)
+        return SQLITE_NOTFOUND;
+    return row.isFileBehind || row.isNameBehind
+               ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
+                     row.primaryKey, row.isFileBehind, row.isNameBehind)
+               : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
 }
 
-bool RecordingDatabase::updateRow(const RecordingRow &, const QList<FileRemoval> &, Error *error) {
-    return unsupported(error);
+int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {
+    int result = SQLITE_DONE;
+    for (const FileRemoval &file : files)
+        if (result == SQLITE_DONE)
+            result = run("INSERT OR REPLACE INTO removals (path,uid,usesTrash) VALUES(?,?,?)", {}, file.path,
+                file.uid, file.usesTrash);
+    return result;
 }
 
-bool RecordingDatabase::removeRow(qint64, const QList<FileRemoval> &, Error *error) {
-    return unsupported(error);
+bool RecordingDatabase::change(
+    const std::function<int(Connection &)> &work, const char *failure, Error *error) {
+    quint64 number = 0;
+    {
+        const std::lock_guard lock(m_mutex);
+        const int result = m_connection->transact([&] { return work(*m_connection); });
+        if (!succeeded(result, failure, error))
+            return false;
+        number = ++m_changes;
+    }
+    return sync(number, error);
+}
+
+bool RecordingDatabase::sync(quint64 change, Error *error) {
+    const std::lock_guard lock(m_syncMutex);
+    if (!m_isLogged || m_syncedChanges >= change)
+        return true;
+    // Whatever was changed until now is on the disk, too, so that others needn't wait for it again.
+    const quint64 changes = m_changes;
+    DiskFile log;
+    Error problem;
+    if (log.open(m_path + QStringLiteral("-wal"), DiskFile::Mode::Reading, &problem)
+            ? !log.sync(&problem)
+            : !problem.isNoSuchFile())
+        return fail(error, problem);
+    m_syncedChanges = changes;
+    return true;
+}
+
+bool RecordingDatabase::updateRow(const RecordingRow &row, const QString &transcription,
+    const QString &bookmarksText, const QList<FileRemoval> &files, Error *error) {
+    return change(
+        [&](Connection &connection) {
+            const int result = connection.update(row, transcription, bookmarksText);
+            return result == SQLITE_DONE ? connection.note(files) : result;
+        },
+        "Error: failed to dehydrate with message '%s'.", error);
+}
+
+bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error) {
+    return change(
+        [&](Connection &connection) {
+            int result = connection.run("DELETE FROM recordings WHERE pk=?", {}, primaryKey);
+            if (result == SQLITE_DONE)
+                result = connection.run("DELETE FROM filesBehind WHERE pk=?", {}, primaryKey);
+            return result == SQLITE_DONE ? connection.note(files) : result;
+        },
+        "Error: failed to delete from database with message '%s'.", error);
 }
 
 QList<FileRemoval> RecordingDatabase::removals() {
-    return {};
+    const std::lock_guard lock(m_mutex);
+    QList<FileRemoval> files;
+    const int result = m_connection->run("SELECT path,uid,usesTrash FROM removals", [&](sqlite3_stmt *row) {
+        files.append({textIn(row, 0), textIn(row, 1), sqlite3_column_int(row, 2) > 0});
+    });
+    succeeded(result, "Error: failed to read the files to be removed with message '%s'.", nullptr);
+    return files;
 }
 
-bool RecordingDatabase::forgetRemoval(const QString &, Error *error) {
-    return unsupported(error);
+bool RecordingDatabase::forgetRemoval(const QString &path, Error *error) {
+    const std::lock_guard lock(m_mutex);
+    return succeeded(m_connection->run("DELETE FROM removals WHERE path=?", {}, path),
+        "Error: failed to delete from database with message '%s'.", error);
 }
 
-QSet<QString> RecordingDatabase::uidsContainingText(const QString &, const std::function<bool()> &) {
-    return {};
+QSet<QString> RecordingDatabase::uidsContainingText(
+    const QString &text, const std::function<bool()> &isCancelled) {
+    QSet<QString> uids;
+    // Others go on saving while this one reads.
+    const SQLite::Database database = SQLite::open(m_path, patience);
+    const SQLite::Statement rows =
+        SQLite::prepare(database.get(), "SELECT uid,transcription,bookmarksText FROM recordings "
+                                        "WHERE ifnull(transcription,'')<>'' OR ifnull(bookmarksText,'')<>''");
+    const TextSearch search(text);
+    while (rows && !isCancelled() && sqlite3_step(rows.get()) == SQLITE_ROW)
+        for (int column : {1, 2})
+            if (search.isIn(bytesIn(rows.get(), column))) {
+                uids.insert(textIn(rows.get(), 0));
+                break;
+            }
+    uids.remove(QString());
+    return uids;
 }
 
 bool RecordingDatabase::compact(Error *error) {
-    return unsupported(error);
+    const std::lock_guard lock(m_mutex);
+    return succeeded(
+        m_connection->execute("VACUUM"), "Error: failed to compact the database with message '%s'.", error);
 }

@@ -5,12 +5,10 @@
 
 #include <QSet>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
-
-struct sqlite3;
-struct sqlite3_stmt;
 
 /// A file that has to go, noted before anything is removed.
 struct FileRemoval {
@@ -24,8 +22,9 @@ struct FileRemoval {
 /// The cache of all memos: one row each, so that the list can be shown, sorted and searched without opening
 /// their files. Also notes what was begun with files, so that it's finished after a crash.
 ///
-/// May be used from any thread; calls wait for each other, and each one happens as a whole or not at all.
-/// Never calls out. Nobody asks for another lock while inside.
+/// May be used from any thread; calls wait for each other, a search apart, and each one happens as a whole or
+/// not at all. What updateRow() and removeRow() have done outlasts a power failure. Nobody asks for another
+/// lock while inside.
 class RecordingDatabase {
 public:
     using Pointer = std::shared_ptr<RecordingDatabase>;
@@ -39,13 +38,12 @@ public:
     QList<RecordingRow> rows(bool orderedByTitle, Error *error = nullptr);
     /// A memo without a file, with a new uid. Nothing on failure.
     std::optional<RecordingRow> insertRow(const QString &title, Date date, Error *error = nullptr);
-    /// The texts to be searched stay as they are where they're null.
+    /// Saves the row and notes the files that it no longer uses, in one step. The texts to be searched stay
+    /// as they are where they're null.
     bool updateRow(const RecordingRow &row, const QString &transcription, const QString &bookmarksText,
-        Error *error = nullptr);
+        const QList<FileRemoval> &files = {}, Error *error = nullptr);
     /// Removes the row and notes the files that go with it, in one step.
     bool removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error = nullptr);
-    /// Saves the row and notes the files that it no longer uses, in one step.
-    bool updateRow(const RecordingRow &row, const QList<FileRemoval> &files, Error *error = nullptr);
 
     /// What is still to be removed.
     QList<FileRemoval> removals();
@@ -59,8 +57,23 @@ public:
     bool compact(Error *error = nullptr);
 
 private:
-    RecordingDatabase() = default;
+    struct Connection;
+    explicit RecordingDatabase(const QString &path);
 
+    // Answer SQLite's code.
+    int connect();
+    int replaceDamaged();
+    bool succeeded(int result, const char *failure, Error *error);
+    /// Returns when the change is on the disk.
+    bool change(const std::function<int(Connection &)> &work, const char *failure, Error *error);
+    bool sync(quint64 change, Error *error);
+
+    const QString m_path;
     std::mutex m_mutex;
-    sqlite3 *m_database = nullptr;
+    std::unique_ptr<Connection> m_connection;
+    /// Whether changes go to a log first. Then nobody waits for the disk with the mutex held.
+    bool m_isLogged = false;
+    std::atomic<quint64> m_changes = 0;
+    std::mutex m_syncMutex;
+    quint64 m_syncedChanges = 0;
 };

@@ -1,7 +1,11 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/NotificationManager.h"
 
 RecordingListWithDBStorage::Pointer RecordingListWithDBStorage::sharedRecordingList() {
     auto list = std::dynamic_pointer_cast<RecordingListWithDBStorage>(RecordingList::sharedRecordingList());
@@ -36,46 +40,125 @@ void RecordingListWithDBStorage::setDatabasePath(const QString &path) {
 }
 
 bool RecordingListWithDBStorage::openDatabase(Error *error) {
+    closeDatabase();
+    removeRecordings(arrayCopy());
     const auto database = RecordingDatabase::open(databasePath(), error);
-    const std::lock_guard lock(monitor());
-    m_database = database;
-    return database != nullptr;
+    if (!database)
+        return false;
+    Error problem;
+    const QList<RecordingRow> rows = database->rows(recordingsSortingType() == 1, &problem);
+    // An empty list beside a full database would take in all files once more.
+    if (problem)
+        return fail(error, problem);
+    {
+        const std::lock_guard lock(monitor());
+        m_database = database;
+    }
+    const auto self = sharedFrom(this);
+    QList<Recording::Pointer> recordings;
+    recordings.reserve(rows.size());
+    QSet<QString> due;
+    QHash<QString, Date> scheduled;
+    for (const RecordingRow &row : rows) {
+        recordings.append(make<Recording>(row, database, self));
+        if (!row.reminderDate)
+            continue;
+        if (row.reminderDate->secondsSinceNow() > 0)
+            scheduled.insert(row.uid, *row.reminderDate);
+        else if (row.reminderActive)
+            due.insert(row.uid);
+    }
+    addRecordings(recordings);
+    NotificationManager::sharedManager()->setDueReminderIdentifiers(due, scheduled);
+    // Scans wait on the same queue, so that none of them takes these files for new memos.
+    if (const QList<FileRemoval> files = database->removals(); !files.isEmpty())
+        listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
+    return true;
 }
 
 void RecordingListWithDBStorage::closeDatabase() {
+    if (!database())
+        return;
+    commitSynchronously(true);
+    for (const auto &recording : index().recordings())
+        recording->databaseDidClose();
     const std::lock_guard lock(monitor());
     m_database = nullptr;
 }
 
 void RecordingListWithDBStorage::reloadFromDatabase() {
-    closeDatabase();
-    removeRecordings(arrayCopy());
     openDatabase();
 }
 
-bool RecordingListWithDBStorage::commitSynchronously(bool) {
-    return false;
+RecordingDatabase::Pointer RecordingListWithDBStorage::database() const {
+    const std::lock_guard lock(monitor());
+    return m_database;
 }
 
-Recording::Pointer RecordingListWithDBStorage::recordingCreatingRecordingWithTitle(const QString &, Date) {
-    return nullptr;
+bool RecordingListWithDBStorage::commitSynchronously(bool synchronously) {
+    if (!database())
+        return false;
+    const auto lifecycle = AppLifecycle::shared();
+    const qint64 task = lifecycle->beginBackgroundTask(QStringLiteral("Saving memos"));
+    const auto commit = [recordings = index().recordings(), lifecycle, task, synchronously] {
+        bool areAllSaved = true;
+        // What must not be lost first: a file may be held for as long as a recording lasts.
+        for (const auto &recording : recordings)
+            areAllSaved &= recording->commitRow();
+        for (const auto &recording : recordings)
+            areAllSaved &= recording->commitSynchronously(synchronously);
+        lifecycle->endBackgroundTask(task);
+        return areAllSaved;
+    };
+    if (synchronously)
+        return commit();
+    Recording::fileOperationQueue()->async(commit);
+    return true;
+}
+
+Recording::Pointer RecordingListWithDBStorage::recordingCreatingRecordingWithTitle(
+    const QString &title, Date date) {
+    const auto database = this->database();
+    if (const auto row = database ? database->insertRow(title, date) : std::nullopt)
+        return make<Recording>(*row, database, sharedFrom(this));
+    // Nobody should miss a recording for that: its file says it all, and brings it back at the next start.
+    return make<Recording>(
+        RecordingRow{.uid = Bookmark::generateUID(), .title = title, .date = date, .isFileBehind = true},
+        nullptr, sharedFrom(this));
 }
 
 void RecordingListWithDBStorage::optimizeWithCompletion(const std::function<void()> &completion) {
-    if (completion)
-        MainLoop::shared().post(completion);
+    DispatchQueue::global()->async([database = database(), completion] {
+        if (database)
+            database->compact();
+        if (completion)
+            MainLoop::shared().post(completion);
+    });
 }
 
-void RecordingListWithDBStorage::upgradeDBAddingBookmarksTexts() {}
+void RecordingListWithDBStorage::upgradeDBAddingBookmarksTexts() {
+    for (const auto &recording : index().recordings())
+        recording->upgradeDBAddingBookmarksText();
+}
 
 QSet<QString> RecordingListWithDBStorage::recordingUIDsContainingText(
-    const QString &, const KTNSProgress::Pointer &progress) {
-    progress->setProgressFailedWithError(Error::cocoa(CocoaError::FeatureUnsupported));
-    return {};
+    const QString &text, const KTNSProgress::Pointer &progress) {
+    const auto database = this->database();
+    const QSet<QString> uids =
+        database ? database->uidsContainingText(text, [&] { return progress->isCanceled(); })
+                 : QSet<QString>();
+    progress->setProgressFinishedWithError();
+    return uids;
 }
 
 std::optional<QList<Recording::Pointer>> RecordingListWithDBStorage::recordingsContainingText(
-    const QString &, const KTNSProgress::Pointer &progress) {
-    progress->setProgressFailedWithError(Error::cocoa(CocoaError::FeatureUnsupported));
-    return {};
+    const QString &text, const KTNSProgress::Pointer &progress) {
+    const QSet<QString> uids = recordingUIDsContainingText(text, progress);
+    if (progress->isCanceled())
+        return {};
+    QList<Recording::Pointer> recordings;
+    for (const QString &uid : uids)
+        if (const auto recording = recordingForUid(uid))
+            recordings.append(recording);
+    return recordings;
 }

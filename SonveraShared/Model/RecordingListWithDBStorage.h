@@ -40,6 +40,9 @@ public:
         const QString &text, const KTNSProgress::Pointer &progress);
 
 private:
+    /// Null while it's closed.
+    RecordingDatabase::Pointer database() const;
+
     // Guarded by the monitor.
     QString m_databasePath;
     RecordingDatabase::Pointer m_database;

@@ -45,4 +45,6 @@ struct RecordingRow {
     /// The row holds changes that the file's metadata don't have yet. After a crash, the row's values win
     /// over the file's.
     bool isFileBehind = false;
+    /// The file is still to be renamed after the title.
+    bool isNameBehind = false;
 };

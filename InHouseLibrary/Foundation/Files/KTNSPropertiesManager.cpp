@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
@@ -35,50 +36,11 @@ constexpr const char *deleteAll = "DELETE FROM properties";
 
 const QString rootKey = QStringLiteral("Properties");
 
-struct Release {
-    void operator()(sqlite3 *database) const { sqlite3_close(database); }
-    void operator()(sqlite3_stmt *statement) const { sqlite3_finalize(statement); }
-};
-using Database = std::unique_ptr<sqlite3, Release>;
-using Statement = std::unique_ptr<sqlite3_stmt, Release>;
+using SQLite::Database, SQLite::Statement, SQLite::prepare, SQLite::execute, SQLite::isCorruption,
+    SQLite::errorFor;
 
 Database openDatabase(const QString &path) {
-    sqlite3 *database = nullptr;
-    sqlite3_open(QFile::encodeName(path).constData(), &database);
-    sqlite3_busy_timeout(database, int(KTNSPropertiesManager::patience.load().count()));
-    return Database(database);
-}
-
-Statement prepare(sqlite3 *database, const char *text) {
-    sqlite3_stmt *statement = nullptr;
-    sqlite3_prepare_v2(database, text, -1, &statement, nullptr);
-    return Statement(statement);
-}
-
-bool execute(sqlite3 *database, const char *text) {
-    return sqlite3_exec(database, text, nullptr, nullptr, nullptr) == SQLITE_OK;
-}
-
-bool isCorruption(int code) {
-    return code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
-}
-
-Error errorFor(int code, const QString &path) {
-    switch (code & 0xff) {
-    case SQLITE_BUSY:
-    case SQLITE_LOCKED:
-        return Error::cocoa(CocoaError::FileLocking, path);
-    case SQLITE_FULL:
-        return Error::cocoa(CocoaError::FileWriteOutOfSpace, path);
-    case SQLITE_PERM:
-    case SQLITE_READONLY:
-        return Error::cocoa(CocoaError::FileWriteNoPermission, path);
-    case SQLITE_CORRUPT:
-    case SQLITE_NOTADB:
-        return Error::cocoa(CocoaError::FileReadCorruptFile, path);
-    default:
-        return Error::cocoa(CocoaError::FileReadUnknown, path);
-    }
+    return SQLite::open(path, KTNSPropertiesManager::patience);
 }
 
 std::mutex registryMutex;

@@ -1,0 +1,54 @@
+#include "SonveraShared/Model/FileRemovals.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+namespace {
+
+bool isAnotherFile(const Url &url, const QString &expectedUid) {
+    const QString uid = RecordingFile::recordingFileWithURL(url)
+                            ->loadMetadataAndReturnError()
+                            .value(RecordingFileMetadataKeyUID)
+                            .toString();
+    return !uid.isEmpty() && !expectedUid.isEmpty() && uid != expectedUid;
+}
+
+/// Whether nothing is left to be done.
+bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown) {
+    Error error;
+    FileCoordinator coordinator(list);
+    bool isDone = false;
+    const auto remove = [&](const Url &url) {
+        bool isFolder = false;
+        if (!KT_fileExistsAtURL(url, &isFolder) || isFolder || (!isKnown && isAnotherFile(url, file.uid))) {
+            isDone = true;
+            return;
+        }
+        if (file.usesTrash)
+            KT_trashItemAtURL(url, nullptr, &error);
+        else
+            FileManager::defaultManager().removeItem(url.path(), &error);
+        isDone = !KT_fileExistsAtURL(url);
+    };
+    coordinator.write(
+        Url::fromFilePath(file.path, false), FileCoordinator::WritingForDeleting, remove, &error);
+    if (!isDone)
+        Recording::memosLogger()->error(
+            "Could not remove the file %@ (%@)", file.path, error.localizedDescription());
+    return isDone;
+}
+
+} // namespace
+
+void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list, const Recording *owner) {
+    const Recording::Pointer nobody = owner ? nullptr : make<Recording>();
+    for (const FileRemoval &file : files) {
+        const Url url = Url::fromFilePath(file.path, false);
+        const bool isUsed = list && list->isFileUsed(url, owner ? *owner : *nobody);
+        if ((isUsed || removeFile(file, list, owner != nullptr)) && database)
+            database->forgetRemoval(file.path);
+    }
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+#include <string>
+#include <vector>
+
+/// Looks for a text inside others, whatever the case of their letters. "*" in it stands for any characters,
+/// "?", "%" and "_" for one.
+class TextSearch {
+public:
+    explicit TextSearch(const QString &text);
+    bool isIn(QByteArrayView utf8) const;
+
+private:
+    /// What stands between the "*", in the form that is compared.
+    std::vector<std::u32string> m_parts;
+    bool m_isAscii = true;
+};

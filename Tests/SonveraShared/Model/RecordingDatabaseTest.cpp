@@ -1,0 +1,195 @@
+#include "SonveraShared/Model/RecordingDatabase.h"
+
+#include "Platform/Kernel/Url.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class RecordingDatabaseTest : public testing::Test {
+protected:
+    /// What the command-line program reads.
+    QString sqlite(const QString &statement, const QString &name = {}) const {
+        return QString::fromUtf8(outputOf(u"sqlite3"_qs, {name.isEmpty() ? path : name, statement}))
+            .trimmed();
+    }
+
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"new/recordingsdb.sql"_qs);
+};
+
+const QString schema = u"SELECT sql FROM sqlite_master WHERE sql<>'' ORDER BY name"_qs;
+
+} // namespace
+
+TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
+    const QVariantList editList{
+        QVariantMap{{AudioFileConverterSourceDescriptionURL,
+                        QVariant::fromValue(Url::fromFilePath(u"/a b.m4a"_qs, false))},
+            {AudioFileConverterSourceDescriptionLength, 2.5}}};
+    auto database = RecordingDatabase::open(path);
+    ASSERT_TRUE(database);
+    const auto inserted = database->insertRow(u"Ü '1'"_qs, Date(1.5));
+    ASSERT_TRUE(inserted);
+    RecordingRow row{.primaryKey = inserted->primaryKey,
+        .uid = u"U"_qs,
+        .title = u"会議"_qs,
+        .fileName = u"a.m4a"_qs,
+        .date = Date(700000000.25),
+        .duration = 3.5,
+        .numberOfChannels = 2,
+        .sampleRate = 44100,
+        .fileSize = quint64(5) << 32,
+        .downloaded = true,
+        .star = 3,
+        .tags = u"\"a\""_qs,
+        .ubiquitous = 1,
+        .volume = 0.25,
+        .volumeBoostPosition = quint64(6) << 32,
+        .sourceFileDescriptions = editList,
+        .fileModified = Date(2.5),
+        .transcriptionType = 2,
+        .reminderDate = Date(800000000),
+        .reminderActive = true,
+        .lastPosition = 1.25,
+        .isFileBehind = true,
+        .isNameBehind = true};
+    ASSERT_TRUE(database->updateRow(row, u"spoken"_qs, u"marked"_qs));
+    const QString columns = u"SELECT uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,"
+                            "downloaded,star,tags,ubiquitous,volume,volumeBoostPosition,fileModified,"
+                            "transcriptionType,reminderDate,reminderActive,lastPosition,transcription,"
+                            "bookmarksText FROM recordings"_qs;
+    EXPECT_EQ(sqlite(columns), u"U|会議|a.m4a|700000000.25|3.5|2|44100.0|21474836480|1|3|\"a\"|1|0.25|"
+                               u"25769803776|2.5|2|800000000.0|1|"
+                               "1.25|spoken|marked"_qs);
+    database = RecordingDatabase::open(path);
+    const auto sameIn = [](const RecordingRow &one, const RecordingRow &other, auto... fields) {
+        return ((one.*fields == other.*fields) && ...);
+    };
+    using R = RecordingRow;
+    const auto rows = database->rows(false);
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_TRUE(sameIn(rows[0], row, &R::primaryKey, &R::uid, &R::title, &R::fileName, &R::date, &R::duration,
+        &R::numberOfChannels, &R::sampleRate, &R::fileSize, &R::downloaded, &R::star, &R::tags,
+        &R::ubiquitous));
+    EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
+        &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
+        &R::isFileBehind, &R::isNameBehind));
+
+    row.reminderDate.reset();
+    row.sourceFileDescriptions.clear();
+    row.isFileBehind = row.isNameBehind = false;
+    ASSERT_TRUE(database->updateRow(row, {}, u""_qs));
+    EXPECT_EQ(sqlite(u"SELECT reminderDate,sourceFileDescriptions IS NULL,transcription,bookmarksText,"
+                     "(SELECT count(*) FROM filesBehind) FROM recordings"_qs),
+        u"0.0|1|spoken||0"_qs);
+    EXPECT_FALSE(database->rows(false)[0].reminderDate);
+    EXPECT_FALSE(database->rows(false)[0].isFileBehind);
+}
+
+TEST_F(RecordingDatabaseTest, NotesFilesTogetherWithTheRowsChange) {
+    const auto database = RecordingDatabase::open(path);
+    RecordingRow row = *database->insertRow({}, Date(1));
+    ASSERT_TRUE(database->updateRow(row, {}, {}, {{u"/a"_qs, u"1"_qs, false}}));
+    ASSERT_TRUE(database->removeRow(row.primaryKey, {{u"/b"_qs, u"2"_qs}}));
+    Error error;
+    EXPECT_FALSE(database->updateRow(row, {}, {}, {{u"/c"_qs, {}}}, &error));
+    EXPECT_TRUE(error.isNoSuchFile());
+    const auto files = RecordingDatabase::open(path)->removals();
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_TRUE(files[0].path == u"/a"_qs && files[0].uid == u"1"_qs && !files[0].usesTrash);
+    EXPECT_TRUE(files[1].usesTrash);
+    EXPECT_TRUE(database->forgetRemoval(u"/a"_qs));
+    EXPECT_EQ(database->removals().size(), 1);
+    EXPECT_TRUE(database->rows(true).isEmpty());
+}
+
+TEST_F(RecordingDatabaseTest, OldVersionsGetTheSchemaOfNewOnes) {
+    RecordingDatabase::open(path);
+    const QString expected = sqlite(schema);
+    EXPECT_THAT(expected.toStdString(), testing::HasSubstr("'bookmarksText' VARCHAR)"));
+    const QString first = u"CREATE TABLE recordings ('pk' INTEGER PRIMARY KEY, 'title' CHAR(32), 'fileName' "
+                          "CHAR(32), 'date' REAL, 'playTime' REAL, 'fileSize' INTEGER, 'category' INTEGER);"
+                          "CREATE TABLE categories ( 'pk' INTEGER PRIMARY KEY, 'title' CHAR(32) );"_qs;
+    const QString to105 = u"ALTER TABLE recordings ADD 'downloaded' INTEGER DEFAULT 0;"
+                          "ALTER TABLE recordings ADD 'volume' REAL DEFAULT 0.0;"
+                          "ALTER TABLE recordings ADD 'sourceFileDescriptions' BLOB DEFAULT NULL;"
+                          "ALTER TABLE recordings ADD 'notification' BLOB DEFAULT NULL;"
+                          "ALTER TABLE recordings ADD 'ubiquitous' INTEGER DEFAULT 0;"
+                          "CREATE TABLE version ( 'version' INTEGER PRIMARY KEY );"
+                          "INSERT INTO version VALUES (105);"_qs;
+    const QString to110 = u"UPDATE version SET version=110;"
+                          "ALTER TABLE recordings ADD 'uid' CHAR(80) DEFAULT NULL;"
+                          "ALTER TABLE recordings ADD 'star' INTEGER DEFAULT 0;"
+                          "ALTER TABLE recordings ADD 'reminderDate' REAL DEFAULT 0;"_qs;
+    const QString memos =
+        u"INSERT INTO recordings (title,fileName,date) VALUES ('a','a.m4a',5),(NULL,'',6);"_qs;
+    for (const QString &steps : {first, first + to105, first + to105 + to110}) {
+        const QString old = folder.filePath(u"old.sql"_qs);
+        QFile::remove(old);
+        sqlite(steps + memos, old);
+        const auto rows = RecordingDatabase::open(old)->rows(false);
+        ASSERT_EQ(rows.size(), 2);
+        EXPECT_EQ(rows[0].title, u"No title"_qs);
+        EXPECT_EQ(rows[0].uid.size(), 36);
+        EXPECT_EQ(rows[1].uid, u"a.m4a"_qs);
+        EXPECT_EQ(rows[1].date, Date(5));
+        EXPECT_EQ(sqlite(schema, old), expected);
+        EXPECT_EQ(sqlite(u"SELECT version FROM version"_qs, old), u"111"_qs);
+        EXPECT_EQ(RecordingDatabase::open(old)->rows(false)[0].uid, rows[0].uid);
+    }
+}
+
+TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
+    RecordingDatabase::open(path)->insertRow(u"a"_qs, Date(1));
+    sqlite(u"UPDATE version SET version=110"_qs);
+    {
+        QProcess other;
+        other.start(u"sqlite3"_qs, {path});
+        other.write("BEGIN IMMEDIATE;\nSELECT 1;\n");
+        ASSERT_TRUE(other.waitForReadyRead());
+        Error error;
+        EXPECT_FALSE(RecordingDatabase::open(path, &error));
+        EXPECT_EQ(error.code(), CocoaError::FileLocking);
+        other.kill();
+        other.waitForFinished();
+    }
+    EXPECT_EQ(RecordingDatabase::open(path)->rows(false).size(), 1);
+
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("This is a letter. ") > 0);
+    file.close();
+    const auto database = RecordingDatabase::open(path);
+    ASSERT_TRUE(database);
+    EXPECT_TRUE(database->rows(false).isEmpty());
+    EXPECT_TRUE(database->insertRow(u"b"_qs, Date(1)));
+    EXPECT_THAT(QDir(folder.filePath(u"new"_qs)).entryList({u"*.damaged"_qs}), testing::SizeIs(1));
+}
+
+TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
+    const auto database = RecordingDatabase::open(path);
+    const auto add = [&](const QString &uid, const QString &transcription, const QString &bookmarks) {
+        RecordingRow row = *database->insertRow(u"title"_qs, Date(1));
+        row.uid = uid;
+        EXPECT_TRUE(database->updateRow(row, transcription, bookmarks));
+    };
+    add(u"1"_qs, u"Über alle BERGE"_qs, {});
+    add(u"2"_qs, {}, u"plain text, 50% off"_qs);
+    add(u"3"_qs, u"berg"_qs, u"und Tal 🙂!"_qs);
+    const struct {
+        QString text;
+        QSet<QString> uids;
+    } cases[] = {{u"ÜBER"_qs, {u"1"_qs}}, {u"u\u0308ber*berge"_qs, {u"1"_qs}},
+        {u"berg"_qs, {u"1"_qs, u"3"_qs}}, {u"berge*über"_qs, {}}, {u"P?AIN*OFF"_qs, {u"2"_qs}},
+        {u"50% "_qs, {u"2"_qs}}, {u"tal ?!"_qs, {u"3"_qs}}, {u"title"_qs, {}}, {u"berg?"_qs, {u"1"_qs}},
+        {u""_qs, {u"1"_qs, u"2"_qs, u"3"_qs}}};
+    for (const auto &[text, uids] : cases)
+        EXPECT_EQ(database->uidsContainingText(text, [] { return false; }), uids) << qPrintable(text);
+    EXPECT_TRUE(database->uidsContainingText(u"berg"_qs, [] { return true; }).isEmpty());
+}

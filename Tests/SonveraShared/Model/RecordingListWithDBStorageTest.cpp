@@ -1,0 +1,48 @@
+// Labels: threads
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Tests/Support/QtPrinters.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class RecordingListWithDBStorageTest : public testing::Test {
+protected:
+    void drain() {
+        Recording::fileOperationQueue()->drain();
+        MainLoop::shared().runPending();
+    }
+
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
+};
+
+} // namespace
+
+TEST_F(RecordingListWithDBStorageTest, AMemoComesBackAfterARestart) {
+    const auto memo = list->addRecording();
+    ASSERT_TRUE(memo);
+    memo->setTitle(u"Talk"_qs);
+    memo->setStar(2);
+    memo->commit();
+    drain();
+    // Killed, as it were: nothing is closed.
+    const auto next = make<RecordingListWithDBStorage>(path);
+    ASSERT_EQ(next->count(), 1);
+    const auto again = next->recordingForUid(memo->uid());
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->title(), u"Talk"_qs);
+    EXPECT_EQ(again->star(), 2);
+    EXPECT_TRUE(again->isFileDirty());
+    EXPECT_FALSE(again->isDatabaseDirty());
+
+    next->eraseAndRemoveRecording(again);
+    drain();
+    EXPECT_TRUE(make<RecordingListWithDBStorage>(path)->isEmpty());
+}
