@@ -2,10 +2,12 @@
 
 #include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
 #include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
+#include "SonveraShared/Audio/AudioSessionAudioSource.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 void registerSharedClasses() {
     registerURIClass();
     registerRecentItemListClasses();
     registerBookmarkClasses();
+    registerAudioSourceClass();
 }

@@ -17,6 +17,7 @@ struct AudioSetup {
     bool active = false;
     /// The identifier of a port; empty leaves the choice to the system.
     QString preferredInput = {};
+    QString preferredOutput = {};
     /// At most; 0 takes all that the input has.
     int inputChannels = 0;
     bool overridesToSpeaker = false;

@@ -148,39 +148,58 @@ QList<AudioPort> AudioSession::ports(Direction direction) const {
 
 QList<AudioPort> AudioSession::availableInputs() const {
     const std::lock_guard lock(monitor());
-    const QList<AudioPort> all = ports(Direction::Input);
-    QList<AudioPort> allowed = all;
-    allowed.removeIf([&](const AudioPort &port) {
-        return port.type == AudioPortType::BluetoothHFP &&
-               !(m_setup.options & AudioCategoryOption::AllowBluetooth);
-    });
-    return allowed.isEmpty() ? all : allowed;
+    return inputsFor(m_setup);
 }
 
 AudioRoute AudioSession::currentRoute() const {
     const std::lock_guard lock(monitor());
+    return routeFor(m_setup);
+}
+
+AudioRoute AudioSession::routeWith(const QString &category, unsigned options) const {
+    const std::lock_guard lock(monitor());
+    AudioSetup setup = m_setup;
+    setup.category = category;
+    setup.options = options;
+    setup.overridesToSpeaker = false;
+    return routeFor(setup);
+}
+
+QList<AudioPort> AudioSession::inputsFor(const AudioSetup &setup) const {
+    const QList<AudioPort> all = ports(Direction::Input);
+    QList<AudioPort> allowed = all;
+    allowed.removeIf([&](const AudioPort &port) {
+        return port.type == AudioPortType::BluetoothHFP &&
+               !(setup.options & AudioCategoryOption::AllowBluetooth);
+    });
+    return allowed.isEmpty() ? all : allowed;
+}
+
+AudioRoute AudioSession::routeFor(const AudioSetup &setup) const {
     AudioRoute route;
-    if (records(m_setup.category)) {
-        const QList<AudioPort> inputs = availableInputs();
-        if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, m_setup.preferredInput))
+    if (records(setup.category)) {
+        const QList<AudioPort> inputs = inputsFor(setup);
+        if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, setup.preferredInput))
             route.inputs = {*preferred};
         else
             route.inputs = inputs.first(std::min<qsizetype>(1, inputs.size()));
     }
-    if (m_setup.category != AudioCategory::Record) {
+    if (setup.category != AudioCategory::Record) {
         QList<AudioPort> outputs = ports(Direction::Output);
         // Whoever has nothing else still wants to hear something.
         std::stable_partition(
-            outputs.begin(), outputs.end(), [&](const AudioPort &port) { return allows(m_setup, port); });
+            outputs.begin(), outputs.end(), [&](const AudioPort &port) { return allows(setup, port); });
         const AudioPort *speaker = portOf(outputs, &AudioPort::type, AudioPortType::BuiltInSpeaker);
         // A receiver is held to the ear, by those who talk.
-        const bool usesReceiver = m_setup.category == AudioCategory::PlayAndRecord &&
-                                  !(m_setup.options & AudioCategoryOption::DefaultToSpeaker);
-        const bool toSpeaker =
-            m_setup.overridesToSpeaker ||
-            (!usesReceiver && !outputs.isEmpty() && outputs.first().type == AudioPortType::BuiltInReceiver);
-        if (speaker && toSpeaker)
+        const bool usesReceiver = setup.category == AudioCategory::PlayAndRecord &&
+                                  !(setup.options & AudioCategoryOption::DefaultToSpeaker);
+        const AudioPort *preferred = portOf(outputs, &AudioPort::uid, setup.preferredOutput);
+        const bool leavesReceiver = !preferred && !usesReceiver && !outputs.isEmpty() &&
+                                    outputs.first().type == AudioPortType::BuiltInReceiver;
+        if (speaker && (setup.overridesToSpeaker || leavesReceiver))
             route.outputs = {*speaker};
+        else if (preferred)
+            route.outputs = {*preferred};
         else
             route.outputs = outputs.first(std::min<qsizetype>(1, outputs.size()));
     }
@@ -199,6 +218,20 @@ bool AudioSession::setPreferredInput(const QString &portUid, Error *error) {
 QString AudioSession::preferredInput() const {
     const std::lock_guard lock(monitor());
     return m_setup.preferredInput;
+}
+
+bool AudioSession::setPreferredOutput(const QString &portUid, Error *error) {
+    const std::lock_guard lock(monitor());
+    if (!portUid.isEmpty() && !portOf(ports(Direction::Output), &AudioPort::uid, portUid))
+        return fail(error, noSuchPort());
+    AudioSetup setup = m_setup;
+    setup.preferredOutput = portUid;
+    return noteIf(apply(setup, error), RouteChangeReason::Override);
+}
+
+QString AudioSession::preferredOutput() const {
+    const std::lock_guard lock(monitor());
+    return m_setup.preferredOutput;
 }
 
 QList<AudioDataSource> AudioSession::inputDataSources() const {
@@ -408,6 +441,9 @@ void AudioSession::portsDidChange() {
         reason = RouteChangeReason::OldDeviceUnavailable;
     else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
         reason = RouteChangeReason::NewDeviceAvailable;
+    // Whoever plugs in headphones wants to hear with them, whatever was chosen before.
+    if (!outputs.isEmpty() && !contains({outputs.first()}, m_outputs))
+        m_setup.preferredOutput.clear();
     const bool isNews = inputs != m_inputs || outputs != m_outputs;
     m_inputs = inputs;
     m_outputs = outputs;

@@ -89,16 +89,24 @@ public:
     bool isActive() const;
     bool setActive(bool active, Error *error = nullptr);
 
+    /// All that are plugged in, whatever the options allow.
+    QList<AudioPort> ports(AudioDevices::Direction direction) const;
     /// Bluetooth ports that the options don't allow are left out where there are others.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
     /// Without inputs while the category doesn't record, without outputs while it only records. An output
     /// that the options don't allow is used where there is no other.
     AudioRoute currentRoute() const;
+    /// What that would lead to.
+    AudioRoute routeWith(const QString &category, unsigned options) const;
     /// An empty text leaves the choice to the system. A port that is unplugged is preferred again when it
     /// comes back.
     bool setPreferredInput(const QString &portUid, Error *error = nullptr);
     QString preferredInput() const;
+    /// Wins over the options, but not over overrideOutputToSpeaker(). Holds until an output is plugged in
+    /// that the system itself would choose; one that is unplugged is preferred again when it comes back.
+    bool setPreferredOutput(const QString &portUid, Error *error = nullptr);
+    QString preferredOutput() const;
     QList<AudioDataSource> inputDataSources() const;
     QList<AudioDataSource> outputDataSources() const;
     std::optional<AudioDataSource> inputDataSource() const;
@@ -140,7 +148,8 @@ public:
     std::unique_ptr<AudioStream> open(AudioDevices::StreamRequest request, Error *error = nullptr);
 
 private:
-    QList<AudioPort> ports(AudioDevices::Direction direction) const;
+    QList<AudioPort> inputsFor(const AudioSetup &setup) const;
+    AudioRoute routeFor(const AudioSetup &setup) const;
     bool apply(const AudioSetup &setup, Error *error);
     bool selectDataSource(AudioDevices::Direction direction, qint64 id, Error *error);
     bool noteIf(bool done, RouteChangeReason reason);

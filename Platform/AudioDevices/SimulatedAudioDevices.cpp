@@ -252,6 +252,7 @@ bool SimulatedAudioDevices::apply(const AudioSetup &setup, Error *error) {
         {Operation::SetMode, setup.mode != m_setup.mode},
         {Operation::SetActive, setup.active != m_setup.active},
         {Operation::PreferInput, setup.preferredInput != m_setup.preferredInput},
+        {Operation::PreferOutput, setup.preferredOutput != m_setup.preferredOutput},
         {Operation::PreferInputChannels, setup.inputChannels != m_setup.inputChannels},
         {Operation::OverrideOutput, setup.overridesToSpeaker != m_setup.overridesToSpeaker},
     };

@@ -23,6 +23,7 @@ public:
         SetMode,
         SetActive,
         PreferInput,
+        PreferOutput,
         PreferInputChannels,
         OverrideOutput,
         SelectDataSource,

@@ -69,6 +69,21 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     devices->unplug(screen.uid);
     EXPECT_EQ(takeTold(), QVariantList{2});
 
+    // A chosen output is used until a new one is plugged in.
+    const AudioPort headphones{.type = AudioPortType::Headphones, .uid = u"headphones"_qs};
+    devices->plug(Direction::Output, headphones);
+    const auto output = [&] { return session->currentRoute().outputs.first().uid; };
+    EXPECT_EQ(output(), headphones.uid);
+    EXPECT_FALSE(session->setPreferredOutput(screen.uid));
+    ASSERT_TRUE(session->setPreferredOutput(u"speaker"_qs));
+    EXPECT_EQ(output(), u"speaker"_qs);
+    EXPECT_EQ(session->ports(Direction::Output).size(), 2);
+    devices->plug(Direction::Output, screen);
+    EXPECT_EQ(output(), screen.uid);
+    EXPECT_EQ(session->routeWith(AudioCategory::Record, 0).outputs, QList<AudioPort>());
+    devices->unplug(screen.uid);
+    devices->unplug(headphones.uid);
+
     // Whoever only plays still learns that it could record.
     ASSERT_TRUE(session->setCategory(AudioCategory::Playback));
     takeTold();
