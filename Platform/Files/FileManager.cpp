@@ -430,8 +430,10 @@ bool FileManager::writeFile(
         number = errno;
     }
     if (written) {
-        if (replaces)
+        if (replaces) {
+            addUserAttributes(target, temporary);
             setCreationDate(temporary, creationDateOf(target));
+        }
         applyDates(attributes, temporary);
         if (FileWrites::current().rename(temporary.constData(), target.constData()) == 0)
             return true;
@@ -576,6 +578,7 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
     }
     if ((old.st_mode & S_IFMT) == (status.st_mode & S_IFMT) && !S_ISLNK(status.st_mode))
         ::chmod(source.constData(), old.st_mode & 07777);
+    addUserAttributes(target, source);
     setCreationDate(source, creationDateOf(target));
 
     FileWrites &writes = FileWrites::current();

@@ -83,8 +83,8 @@ public:
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
     bool removeItem(const QString &path, Error *error = nullptr);
     /// Puts the item at `with` in the place of the one at `path`; at every moment one of them stands there.
-    /// The permissions and the creation date of the replaced item stay. A file takes the place of the one
-    /// that a link at `path` leads to.
+    /// The permissions, the creation date and the extended attributes of the replaced item stay. A file takes
+    /// the place of the one that a link at `path` leads to.
     bool replaceItem(const QString &path, const QString &with, Error *error = nullptr);
     bool createSymbolicLink(const QString &path, const QString &destination, Error *error = nullptr);
     QString destinationOfSymbolicLink(const QString &path, Error *error = nullptr) const;

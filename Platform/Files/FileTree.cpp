@@ -147,13 +147,7 @@ struct TreeCopy {
 
     /// As far as the other file system takes them.
     static void copyAttributes(const QByteArray &from, const QByteArray &to) {
-        for (const QByteArray &name : userAttributesOf(from)) {
-            QByteArray value(XATTR_SIZE_MAX, Qt::Uninitialized);
-            const ssize_t size = ::lgetxattr(from.constData(), name.constData(), value.data(), value.size());
-            if (size >= 0)
-                ::lsetxattr(
-                    to.constData(), name.constData(), value.constData(), static_cast<size_t>(size), 0);
-        }
+        addUserAttributes(from, to);
         setCreationDate(to, creationDateOf(from));
     }
 };
@@ -201,6 +195,16 @@ QList<QByteArray> userAttributesOf(const QByteArray &path) {
         result.append(names + start);
     result.removeIf([](const QByteArray &name) { return !name.startsWith("user."); });
     return result;
+}
+
+void addUserAttributes(const QByteArray &from, const QByteArray &to) {
+    for (const QByteArray &name : userAttributesOf(from)) {
+        QByteArray value(XATTR_SIZE_MAX, Qt::Uninitialized);
+        const ssize_t size = ::lgetxattr(from.constData(), name.constData(), value.data(), value.size());
+        if (size >= 0)
+            ::lsetxattr(
+                to.constData(), name.constData(), value.constData(), static_cast<size_t>(size), XATTR_CREATE);
+    }
 }
 
 double secondsOf(const struct statx_timestamp &time) {

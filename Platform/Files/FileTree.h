@@ -17,6 +17,8 @@ void discardTree(const QByteArray &path);
 
 /// The names of the attributes that programs have given to an item.
 QList<QByteArray> userAttributesOf(const QByteArray &path);
+/// Gives an item those of another that it doesn't have itself.
+void addUserAttributes(const QByteArray &from, const QByteArray &to);
 double secondsOf(const struct statx_timestamp &time);
 /// When the item came to be: the date that was given to it, else the file system's own. 0 when unknown.
 double creationDateOf(const QByteArray &path);

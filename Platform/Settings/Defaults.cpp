@@ -65,18 +65,35 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         bool isRead = false;
         /// What the store of secrets holds, as far as it's known.
         QVariant written;
+        /// What an older file holds in the clear. It stays there until the store has it.
+        QVariant inFile;
     };
 
     explicit Private(const QString &path)
         : path(path) {
+        readFile();
+    }
+
+    /// Values that were set before the file could be read stay. False while it can't be.
+    bool readFile() {
+        if (isRead)
+            return true;
         Error error;
         const QVariant contents = PropertyList::readFile(path, &error);
-        if (isMap(contents))
-            stored = contents.toMap();
-        else if (error.is(CocoaErrorDomain, CocoaError::PropertyListReadCorrupt) || !error)
-            isReadable = setAside(path);
-        else
-            isReadable = error.isNoSuchFile();
+        if (isMap(contents)) {
+            const std::lock_guard lock(mutex);
+            QVariantMap values = contents.toMap();
+            for (auto &[key, secret] : secrets)
+                secret.inFile = values.value(key);
+            values.insert(stored);
+            stored = values;
+            isRead = true;
+        } else if (error.is(CocoaErrorDomain, CocoaError::PropertyListReadCorrupt) || !error) {
+            isRead = setAside(path);
+        } else {
+            isRead = error.isNoSuchFile();
+        }
+        return isRead;
     }
 
     /// With the mutex held.
@@ -96,6 +113,8 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 
     bool write() {
         const std::lock_guard writing(writeMutex);
+        // Settings that can't be read are not replaced by the few that were set since.
+        const bool isReadable = readFile();
         std::unique_lock lock(mutex);
         isWriteScheduled = false;
         const quint64 current = change;
@@ -105,9 +124,14 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         if (current == writtenChange)
             return true;
         bool areSecretsWritten = true;
-        for (const auto &[key, secret] : oldSecrets)
-            areSecretsWritten &= writeSecretIfChanged(key, secret, values.take(key));
-        // Settings that couldn't be read are not replaced by the few that were set since.
+        for (const auto &[key, secret] : oldSecrets) {
+            const QVariant value = values.take(key);
+            if (writeSecretIfChanged(key, secret, value))
+                continue;
+            areSecretsWritten = false;
+            if (value.isValid() && value == secret.inFile)
+                values.insert(key, value);
+        }
         if (!isReadable || !FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) ||
             !PropertyList::writeFile(values, path, PropertyList::Format::Binary))
             return false;
@@ -167,8 +191,9 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     }
 
     const QString path;
-    bool isReadable = true;
     std::mutex writeMutex;
+    // Belongs to who writes.
+    bool isRead = false;
     quint64 writtenChange = 0;
 
     mutable std::mutex mutex;
@@ -257,10 +282,12 @@ void Defaults::registerDefaults(const QVariantMap &values) {
 
 void Defaults::keepSecret(const QString &key) {
     const std::lock_guard lock(d->mutex);
-    d->secrets.try_emplace(key);
+    const auto [secret, isNew] = d->secrets.try_emplace(key);
     // From a file that still held it.
-    if (d->stored.contains(key))
+    if (isNew && d->stored.contains(key)) {
+        secret->second.inFile = d->stored.value(key);
         d->scheduleWrite();
+    }
 }
 
 QString Defaults::string(const QString &key) const {

@@ -13,6 +13,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QSet>
 
 #include <bit>
 
@@ -122,7 +123,8 @@ int KTNSPropertiesManager::KT_openUsingFile(QString *problem) {
             code = sqlite3_exec(database.get(), createTable, nullptr, nullptr, nullptr);
         if (code != SQLITE_OK) {
             *problem = format("Error: failed to create database with message '%s'.", message());
-            return code;
+            // What neither has the table nor takes it, is no database of ours any more.
+            return code == SQLITE_ERROR ? SQLITE_CORRUPT : code;
         }
     }
     m_database = database.release();
@@ -283,81 +285,12 @@ QByteArray KTNSPropertiesManager::dataArchivingProperty(const QVariant &value, E
 
 namespace {
 
-/// Copies what can be read of a damaged table.
-class Rescue {
-public:
-    Rescue(sqlite3 *damaged, sqlite3 *backup)
-        : m_damaged(damaged)
-        , m_insert(prepare(backup, insertRow)) {}
-
-    void run() {
-        if (!prepare(m_damaged, probe)) {
-            note(sqlite3_errcode(m_damaged));
-            return;
-        }
-        m_hasTable = true;
-        // Else every row that is looked up takes a lock of its own.
-        execute(m_damaged, "BEGIN");
-        // A scan ends at the first damaged page, so there is one from either end, and what lies between is
-        // looked up row by row.
-        const sqlite3_int64 first = scan("SELECT pk,name,fileName,data FROM properties ORDER BY pk", 0);
-        if (m_isComplete)
-            return;
-        const sqlite3_int64 last =
-            scan("SELECT pk,name,fileName,data FROM properties WHERE pk>? ORDER BY pk DESC", first);
-        constexpr sqlite3_int64 largestGap = 1'000'000;
-        const sqlite3_int64 end = last > first && last - first < largestGap ? last : first + largestGap;
-        for (sqlite3_int64 pk = first + 1; pk < end && !m_isInterrupted; ++pk)
-            scan("SELECT pk,name,fileName,data FROM properties WHERE pk=?", pk);
-    }
-    bool hasTable() const { return m_hasTable; }
-    int saved() const { return m_saved; }
-    /// Whether something else than damage kept rows from being copied, such as a lock or a full disk.
-    bool isInterrupted() const { return m_isInterrupted; }
-
-private:
-    void note(int code) {
-        m_isInterrupted |= code != SQLITE_DONE && code != SQLITE_ERROR && !isCorruption(code);
-    }
-
-    /// Answers the last row that it got.
-    sqlite3_int64 scan(const char *text, sqlite3_int64 value) {
-        sqlite3_int64 last = value;
-        Statement &rows = m_scans[text];
-        if (!rows)
-            rows = prepare(m_damaged, text);
-        sqlite3_bind_int64(rows.get(), 1, value);
-        int code = sqlite3_step(rows.get());
-        for (; code == SQLITE_ROW; code = sqlite3_step(rows.get())) {
-            last = sqlite3_column_int64(rows.get(), 0);
-            for (int column = 1; column <= 3; ++column)
-                sqlite3_bind_value(m_insert.get(), column, sqlite3_column_value(rows.get(), column));
-            const bool isSaved = sqlite3_step(m_insert.get()) == SQLITE_DONE;
-            m_saved += isSaved;
-            m_isInterrupted |= !isSaved;
-            sqlite3_reset(m_insert.get());
-        }
-        m_isComplete = code == SQLITE_DONE;
-        note(code);
-        sqlite3_reset(rows.get());
-        return last;
-    }
-
-    sqlite3 *m_damaged;
-    Statement m_insert;
-    std::map<const char *, Statement> m_scans;
-    bool m_hasTable = false;
-    bool m_isComplete = false;
-    bool m_isInterrupted = false;
-    int m_saved = 0;
-};
-
-/// Copies a database whose first page, which says where its tables are, can't be read, and gives the copy a
-/// new one. The table of properties always begins on the second.
-bool copyWithNewFirstPage(const QString &from, const QString &to) {
+/// Copies a database and gives the copy a new first page, which says that there is a table of properties.
+/// Answers the size of its pages; 0 on failure.
+int copyWithNewFirstPage(const QString &from, const QString &to) {
     DiskFile source, copy;
     if (!source.open(from, DiskFile::Mode::Reading))
-        return false;
+        return 0;
     const QByteArray head = source.readAt(0, 18);
     const int stated = head.size() == 18 ? uchar(head[16]) << 8 | uchar(head[17]) : 0;
     const int pageSize = stated == 1                                              ? 65536
@@ -366,13 +299,89 @@ bool copyWithNewFirstPage(const QString &from, const QString &to) {
     const Database database = openDatabase(to);
     if (!execute(database.get(), ("PRAGMA page_size=" + QByteArray::number(pageSize)).constData()) ||
         !execute(database.get(), createTable) || !copy.open(to, DiskFile::Mode::Writing))
-        return false;
+        return 0;
     // With 0 as the number of pages, the size of the file counts.
     constexpr quint64 numberOfPages = 28;
     const quint64 size = source.size();
-    return copy.writeAt(numberOfPages, QByteArray(4, '\0')) &&
-           (size <= quint64(pageSize) || copy.copyFrom(source, pageSize, size - pageSize, pageSize));
+    const bool isCopied =
+        copy.writeAt(numberOfPages, QByteArray(4, '\0')) &&
+        (size <= quint64(pageSize) || copy.copyFrom(source, pageSize, size - pageSize, pageSize));
+    return isCopied ? pageSize : 0;
 }
+
+/// Copies what can be read of a damaged table to a new one.
+class Rescue {
+public:
+    explicit Rescue(sqlite3 *backup)
+        : m_insert(prepare(backup, insertRow)) {}
+
+    /// `copyPath` is a free name.
+    void run(const QString &damagedPath, const QString &copyPath) {
+        const Database damaged = openDatabase(damagedPath);
+        const int code = scan(damaged.get(), "SELECT name,fileName,data FROM properties");
+        if (code == SQLITE_DONE || m_isInterrupted)
+            return;
+        // The rest lies behind the damage, so each page with rows is read as if it were the whole table.
+        const int pageSize = copyWithNewFirstPage(damagedPath, copyPath);
+        const Database copy = openDatabase(copyPath);
+        DiskFile pages;
+        m_isInterrupted =
+            pageSize == 0 || !execute(copy.get(), "BEGIN") || !pages.open(copyPath, DiskFile::Mode::Reading);
+        const quint64 count = m_isInterrupted ? 0 : pages.size() / quint64(pageSize);
+        for (quint64 page = 2; page <= count && !m_isInterrupted; ++page) {
+            constexpr char pageWithRows = 13;
+            if (pages.readAt((page - 1) * quint64(pageSize), 1) != QByteArray(1, pageWithRows))
+                continue;
+            const QByteArray choice =
+                "PRAGMA writable_schema=ON; UPDATE sqlite_master SET rootpage=" + QByteArray::number(page) +
+                "; PRAGMA writable_schema=RESET";
+            if (!execute(copy.get(), choice.constData())) {
+                note(sqlite3_errcode(copy.get()));
+                execute(copy.get(), "ROLLBACK");
+                execute(copy.get(), "BEGIN");
+                continue;
+            }
+            // A damaged row ends a scan, so there is one from either end.
+            if (scan(copy.get(), "SELECT name,fileName,data FROM properties ORDER BY pk") != SQLITE_DONE)
+                scan(copy.get(), "SELECT name,fileName,data FROM properties ORDER BY pk DESC");
+        }
+    }
+    qsizetype saved() const { return m_saved.size(); }
+    /// Whether something else than damage kept rows from being copied, such as a lock or a full disk.
+    bool isInterrupted() const { return m_isInterrupted; }
+
+private:
+    void note(int code) {
+        m_isInterrupted |= code != SQLITE_DONE && code != SQLITE_ERROR && !isCorruption(code);
+    }
+
+    int scan(sqlite3 *database, const char *text) {
+        const Statement rows = prepare(database, text);
+        int code = rows ? sqlite3_step(rows.get()) : sqlite3_errcode(database);
+        for (; code == SQLITE_ROW; code = sqlite3_step(rows.get())) {
+            QByteArray key;
+            for (int column = 0; column < 2; ++column)
+                key += QByteArray(reinterpret_cast<const char *>(sqlite3_column_text(rows.get(), column))) +
+                       '\0';
+            if (m_saved.contains(key))
+                continue;
+            for (int column = 0; column < 3; ++column)
+                sqlite3_bind_value(m_insert.get(), column + 1, sqlite3_column_value(rows.get(), column));
+            if (sqlite3_step(m_insert.get()) == SQLITE_DONE)
+                m_saved.insert(key);
+            else
+                m_isInterrupted = true;
+            sqlite3_reset(m_insert.get());
+        }
+        note(code);
+        return code;
+    }
+
+    Statement m_insert;
+    /// The names and file names of the rows.
+    QSet<QByteArray> m_saved;
+    bool m_isInterrupted = false;
+};
 
 } // namespace
 
@@ -389,25 +398,15 @@ void KTNSPropertiesManager::fixCorruptedDB() {
                 QFile::remove(path + end);
     };
     removeTemporaryFiles();
-    int saved = 0;
+    qsizetype saved = 0;
     bool isWritten = false;
     {
-        const Database damaged = openDatabase(filePath);
         const Database backup = openDatabase(backupPath);
         if (execute(backup.get(), "BEGIN") && execute(backup.get(), createTable)) {
-            Rescue rescue(damaged.get(), backup.get());
-            rescue.run();
+            Rescue rescue(backup.get());
+            rescue.run(filePath, copyPath);
             saved = rescue.saved();
-            isWritten = !rescue.isInterrupted();
-            if (isWritten && !rescue.hasTable()) {
-                isWritten = copyWithNewFirstPage(filePath, copyPath);
-                const Database copy = openDatabase(copyPath);
-                Rescue second(copy.get(), backup.get());
-                second.run();
-                saved = second.saved();
-                isWritten = isWritten && !second.isInterrupted();
-            }
-            isWritten = isWritten && execute(backup.get(), "COMMIT");
+            isWritten = !rescue.isInterrupted() && execute(backup.get(), "COMMIT");
         }
     }
     if (isWritten) {

@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace {
@@ -170,6 +171,24 @@ TEST_F(FileManagerTest, NeverShortensAGivenName) {
     EXPECT_EQ(fittingFileName(flag.repeated(32), {}, {}), flag.repeated(31));
     EXPECT_EQ(fittingFileName("a/b" + flag.repeated(32) + ".txt"), "a_b" + flag.repeated(31) + ".txt");
     EXPECT_EQ(fittingFileName("Dr. " + flag.repeated(32)), "Dr. " + flag.repeated(31));
+}
+
+TEST_F(FileManagerTest, ReplacedFilesKeepWhatOtherProgramsNoted) {
+    write("file", "old");
+    const QByteArray path = at("file").toUtf8();
+    if (::setxattr(path.constData(), "user.xdg.tags", "work", 4, 0) != 0)
+        GTEST_SKIP() << "This file system keeps no attributes";
+    const auto tags = [&] {
+        return files.attributesOfItem(at("file"))
+            .value(FileAttribute::extendedAttributes)
+            .toMap()
+            .value("xdg.tags");
+    };
+    ASSERT_TRUE(files.writeFile("new", at("file")));
+    EXPECT_EQ(tags(), QByteArray("work"));
+    write("spare", "newer");
+    ASSERT_TRUE(files.replaceItem(at("file"), at("spare")));
+    EXPECT_EQ(tags(), QByteArray("work"));
 }
 
 TEST_F(FileManagerTest, WritesThroughLinks) {

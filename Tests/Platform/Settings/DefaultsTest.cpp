@@ -111,6 +111,30 @@ TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {
     EXPECT_EQ(reopened()->string(key), QStringLiteral("other"));
     reopened()->remove(key);
     EXPECT_FALSE(reopened()->contains(key));
+
+    // Nothing is lost while the store of secrets can't be reached.
+    Defaults(path).set(key, QStringLiteral("old"));
+    const QString storeKey = Containers::library() + QStringLiteral("/Secrets/key");
+    ASSERT_TRUE(QFile::rename(storeKey, storeKey + u'x'));
+    EXPECT_FALSE(reopened()->synchronize());
+    EXPECT_TRUE(PropertyList::readFile(path).toMap().contains(key));
+    ASSERT_TRUE(QFile::rename(storeKey + u'x', storeKey));
+    EXPECT_EQ(reopened()->string(key), QStringLiteral("old"));
+    EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
+}
+
+TEST_F(DefaultsTest, ReadsAFileThatWasOutOfReachAtFirst) {
+    const QString first = QStringLiteral("first"), second = QStringLiteral("second");
+    const QString away = path + u'x';
+    Defaults(away).set(first, 1);
+    Defaults(away).set(second, 1);
+    ASSERT_TRUE(QFile::link(path, path));
+    Defaults defaults(path);
+    defaults.set(second, 2);
+    EXPECT_FALSE(defaults.synchronize());
+    ASSERT_TRUE(QFile::remove(path) && QFile::rename(away, path));
+    EXPECT_TRUE(defaults.synchronize());
+    EXPECT_EQ(Defaults(path).dictionary(), (QVariantMap{{first, 1}, {second, 2}}));
 }
 
 TEST_F(DefaultsTest, SetsEveryDamagedFileAside) {

@@ -110,7 +110,7 @@ TEST_F(KTNSPropertiesManagerTest, MakesAMissingTable) {
 }
 
 TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
-    for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}, {1}}) {
+    for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}, {1}, {2}, {1, 2}}) {
         makeDamaged(pages);
         const auto manager = open();
         EXPECT_TRUE(manager->setProperty(QStringLiteral("new"), name, QStringLiteral("new")))
