@@ -73,7 +73,7 @@ QWidget *AlertController::loadView() {
     auto *panel = new Panel;
     auto *column = new QVBoxLayout(panel);
     // Buttons reach a little beyond their grounds.
-    column->setContentsMargins(Margin - RingMargin, Margin + 4, Margin - RingMargin, Margin - RingMargin);
+    column->setContentsMargins(Margin - RingMargin, Margin + 4, Margin - RingMargin, Margin - 2 * RingMargin);
     column->setSpacing(0);
     if (!title().isEmpty())
         column->addWidget(makeLabel(title(), Theme::font(18, QFont::DemiBold), Theme::Color::Label));
@@ -92,7 +92,7 @@ QWidget *AlertController::loadView() {
         column->addWidget(label);
     }
     if (!m_message.isEmpty()) {
-        column->addSpacing(title().isEmpty() ? 0 : 8);
+        column->addSpacing(title().isEmpty() ? 0 : 9);
         column->addWidget(makeLabel(m_message, Theme::font(15), Theme::Color::SecondaryLabel));
     }
     for (auto *field : m_textFields) {
@@ -105,7 +105,7 @@ QWidget *AlertController::loadView() {
             }
         });
     }
-    column->addSpacing(Margin - RingMargin);
+    column->addSpacing(Margin + 2 - RingMargin);
 
     // Two answers stand side by side; Cancel is the left one of two and the last one of more.
     auto actions = m_actions;
@@ -113,7 +113,7 @@ QWidget *AlertController::loadView() {
     std::stable_partition(actions.begin(), actions.end(),
         [isRow](const auto &action) { return (action->style() == AlertAction::Style::Cancel) == isRow; });
     auto *buttons = new QBoxLayout(isRow ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
-    buttons->setSpacing(isRow ? 2 : 12 - 2 * RingMargin);
+    buttons->setSpacing(isRow ? 4 : 12 - 2 * RingMargin);
     for (const auto &action : actions) {
         const bool isRed = action->style() == AlertAction::Style::Destructive;
         auto *button = new Button(action->title(), isRed ? Button::Look::Red : Button::Look::Quiet);

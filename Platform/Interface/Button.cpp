@@ -212,5 +212,5 @@ void Button::paintEvent(QPaintEvent *) {
             title, font, color);
     }
     if (state() & Focused)
-        drawFocusRing(painter, ground.adjusted(1, 0, -1, 0), radius);
+        drawFocusRing(painter, ground, radius);
 }

@@ -5,6 +5,8 @@
 
 #include <QEvent>
 
+#include <cmath>
+
 const QString NavigationItem::appearanceKey = QStringLiteral("appearance");
 
 namespace {
@@ -90,7 +92,7 @@ void NavigationBar::place() {
     const bool isMirrored = layoutDirection() == Qt::RightToLeft;
     const auto put = [&](QWidget *view, int x, const QSize &size) {
         const int left = isMirrored ? width() - x - size.width() : x;
-        view->setGeometry(left, (height() - size.height()) / 2, size.width(), size.height());
+        view->setGeometry(left, (height() - 1 - size.height()) / 2, size.width(), size.height());
     };
     int left = 0, right = width();
     for (const auto &view : m_left) {
@@ -192,25 +194,32 @@ void Toolbar::place() {
     }
     if (count == 0)
         return;
-    const int room = width() - 2 * IconMargin - all;
-    // Buttons with titles stand together in the middle of a wide bar; all others share its width.
+    // Buttons with titles stand together in the middle of a wide bar; on a phone they have columns of equal
+    // width; all others share what room there is.
+    const int margin = TextMargin;
+    const int room = width() - 2 * margin - all;
     const bool isGathered = !hasSpace && !m_isStacked && titles == count;
+    const bool hasColumns = !hasSpace && m_isStacked && titles == count;
     const int spaces = int(m_views.count(nullptr));
-    double gap = 0, x = IconMargin;
+    double gap = 0, x = margin;
     if (isGathered) {
         gap = std::clamp(room / double(std::max(count - 1, 1)), 0.0, 16.0);
         x = (width() - all - gap * (count - 1)) / 2;
     } else if (!hasSpace) {
-        gap = std::max(0.0, room / double(count + (m_isStacked ? 0 : -1)));
-        x += m_isStacked || count == 1 ? (count == 1 ? room / 2.0 : gap / 2) : 0;
+        gap = std::max(0.0, room / double(std::max(count - 1, 1)));
+        x += count == 1 ? room / 2.0 : 0;
     }
+    int column = 0;
     for (const auto &view : m_views) {
         if (!view) {
             x += std::max(0, room) / double(std::max(spaces, 1));
             continue;
         }
         const QSize size = view->sizeHint();
-        const int left = int(layoutDirection() == Qt::RightToLeft ? width() - x - size.width() : x);
+        if (hasColumns)
+            x = width() * (column++ + 0.5) / count - size.width() / 2.0;
+        const int left =
+            int(std::lround(layoutDirection() == Qt::RightToLeft ? width() - x - size.width() : x));
         view->setGeometry(left, (height() + 1 - size.height()) / 2, size.width(), size.height());
         x += size.width() + gap;
     }

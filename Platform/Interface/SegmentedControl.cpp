@@ -138,5 +138,5 @@ void SegmentedControl::paintEvent(QPaintEvent *) {
                 Qt::AlignCenter);
     }
     if (state() & Focused)
-        drawFocusRing(painter, ground().adjusted(0, 0, 0, 0), radius);
+        drawFocusRing(painter, ground(), radius);
 }

@@ -216,7 +216,7 @@ void TableView::placeCell(TableViewCell *cell) {
         cell->setGeometry(place);
 }
 
-void TableView::show(const IndexPath &path) {
+void TableView::showRow(const IndexPath &path) {
     const auto source = m_source.lock();
     if (!source)
         return;
@@ -267,13 +267,13 @@ void TableView::measureTitles(Section &section, int index) {
     section.footerView = delegate ? delegate->viewForFooter(this, index) : nullptr;
 }
 
-int TableView::width() const {
+int TableView::rowsWidth() const {
     const int all = viewport()->width();
     return m_style == Style::Plain ? all : std::min(Theme::ReadableWidth, all - 2 * Theme::OuterMargin);
 }
 
-int TableView::left() const {
-    return (viewport()->width() - width()) / 2;
+int TableView::rowsLeft() const {
+    return (viewport()->width() - rowsWidth()) / 2;
 }
 
 void TableView::arrange() {
@@ -281,7 +281,7 @@ void TableView::arrange() {
     const auto heightOf = [&](QWidget *view) {
         if (!view)
             return 0;
-        return view->hasHeightForWidth() ? view->heightForWidth(width()) : view->sizeHint().height();
+        return view->hasHeightForWidth() ? view->heightForWidth(rowsWidth()) : view->sizeHint().height();
     };
     int top = heightOf(m_headerView);
     for (Section &section : m_sections) {
@@ -304,7 +304,7 @@ void TableView::arrange() {
             section.footerHeight = heightOf(section.footerView);
         } else if (!section.footer.isEmpty()) {
             const QFontMetrics metrics(Theme::font(Theme::TextStyle::Footnote));
-            const QRect room(0, 0, width() - 2 * Theme::CardMargin, 10000);
+            const QRect room(0, 0, rowsWidth() - 2 * Theme::CardMargin, 10000);
             section.footerHeight = metrics.boundingRect(room, Qt::TextWordWrap, section.footer).height() + 9;
         }
         top = section.bottom();
@@ -313,7 +313,7 @@ void TableView::arrange() {
     setScrollRange();
     if (m_fade) {
         const int height = m_bottomInset > 0 ? m_bottomInset + FadeHeight : 0;
-        m_fade->setGeometry(0, this->height() - height, QWidget::width(), height);
+        m_fade->setGeometry(0, this->height() - height, width(), height);
     }
     layOutCells();
 }
@@ -350,7 +350,7 @@ QRect TableView::contentRectForRow(const IndexPath &path) const {
     if (!contains(path))
         return {};
     const Section &section = m_sections[size_t(path.section)];
-    return {left(), section.rowsTop() + section.tops[size_t(path.row)], width(),
+    return {rowsLeft(), section.rowsTop() + section.tops[size_t(path.row)], rowsWidth(),
         section.heights[size_t(path.row)]};
 }
 
@@ -402,7 +402,7 @@ void TableView::layOutCells() {
         if (contentRectForRow(path).top() >= bottom)
             break;
         if (!m_cells.contains(path))
-            show(path);
+            showRow(path);
         if (++path.row >= numberOfRows(path.section)) {
             path.row = 0;
             do {
@@ -424,10 +424,10 @@ void TableView::placeTitles() {
         m_headerView->setGeometry(0, -offset, viewport()->width(),
             m_sections.empty() ? m_headerView->sizeHint().height() : m_sections.front().top);
     if (m_footerView) {
-        const int height = m_footerView->hasHeightForWidth() ? m_footerView->heightForWidth(width())
+        const int height = m_footerView->hasHeightForWidth() ? m_footerView->heightForWidth(rowsWidth())
                                                              : m_footerView->sizeHint().height();
         m_footerView->setGeometry(
-            left(), (m_sections.empty() ? 0 : m_sections.back().bottom()) - offset, width(), height);
+            rowsLeft(), (m_sections.empty() ? 0 : m_sections.back().bottom()) - offset, rowsWidth(), height);
     }
     for (const Section &section : m_sections) {
         const auto place = [&](QWidget *view, int y, int height) {
@@ -435,7 +435,7 @@ void TableView::placeTitles() {
                 return;
             if (view->parentWidget() != viewport())
                 view->setParent(viewport());
-            view->setGeometry(left(), y - offset, width(), height);
+            view->setGeometry(rowsLeft(), y - offset, rowsWidth(), height);
             view->show();
         };
         place(section.headerView, section.top, section.headerHeight);
@@ -491,7 +491,7 @@ QString TableView::nameOfHiddenRow(const IndexPath &path) {
     if (!contains(path) || m_cells.contains(path) || m_isLayingOut)
         return {};
     const bool wasLayingOut = std::exchange(m_isLayingOut, true);
-    show(path);
+    showRow(path);
     m_isLayingOut = wasLayingOut;
     auto *cell = cellForRow(path);
     const QString name = cell ? cell->accessibleName() : QString();

@@ -209,14 +209,15 @@ private:
     void measure(Section &section, int index);
     void measureTitles(Section &section, int index);
     void arrange();
-    int width() const;
-    int left() const;
+    /// Where the rows stand between the edges.
+    int rowsWidth() const;
+    int rowsLeft() const;
     void setScrollRange();
     QRect contentRectForRow(const IndexPath &path) const;
     IndexPath rowAtContent(int y) const;
 
     void layOutCells();
-    void show(const IndexPath &path);
+    void showRow(const IndexPath &path);
     void configure(TableViewCell *cell, const IndexPath &path);
     void placeCell(TableViewCell *cell);
     void placeTitles();

@@ -120,7 +120,7 @@ void TableView::paintEvent(QPaintEvent *event) {
     const int offset = verticalScrollBar()->value();
     const bool isGrouped = m_style == Style::Grouped;
     for (const Section &section : m_sections) {
-        const QRect all(left(), section.top - offset, width(), section.bottom() - section.top);
+        const QRect all(rowsLeft(), section.top - offset, rowsWidth(), section.bottom() - section.top);
         if (!all.intersects(event->rect()))
             continue;
         const int margin = isGrouped ? Theme::CardMargin : Theme::OuterMargin;

@@ -9,6 +9,7 @@
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QApplication>
+#include <QCursor>
 #include <QDir>
 #include <QFontDatabase>
 #include <QVBoxLayout>
@@ -36,6 +37,8 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, const QDir &folder) {
         appearance.fontFamily = QStringLiteral("Inter");
     Theme::setAppearance(appearance);
 
+    // Nothing is hovered.
+    QCursor::setPos(-1000, -1000);
     Window window;
     window.resize(isPhone ? QSize(390, 844) : QSize(1200, 800));
     window.show();
