@@ -64,8 +64,8 @@ struct RecordingMergeOptions {
 /// notice to observers. Nor does any work on a memo ever wait for the main thread, so that it may save them
 /// all when the program ends.
 ///
-/// Locks, in the order in which they are taken: the file lock, the commit lock, the list's index, the
-/// monitor, the database's own. Under the last three, nothing is called that could call back.
+/// Locks, in the order in which they are taken: the loading lock, the file lock, the commit lock, the list's
+/// index, the monitor, the database's own. Under the last three, nothing is called that could call back.
 class Recording : public Object, public KTNSProgressListeningDelegate, public FilePresenter {
 public:
     using Pointer = std::shared_ptr<Recording>;
@@ -163,8 +163,8 @@ public:
     bool isHydrated() const;
     /// Reads the file if they aren't. A failure leaves them unknown.
     void hydrate() const;
-    /// The file wins over unsaved changes.
-    void forceHydrateFromFile();
+    /// The file wins over unsaved changes, as it should when a memo is made for a file that is there already.
+    bool forceHydrateFromFile(Error *error = nullptr);
     void hydrateBookmarks();
     bool isFileDirty() const;
     bool isDatabaseDirty() const;
@@ -199,6 +199,7 @@ public:
         const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting);
     /// The file's metadata with its audio properties. Empty, with an error, when neither can be read.
     QVariantMap allInfoDictionaryFromURLCoordinately(const Url &url, Error *error = nullptr);
+    /// Unsaved changes stay and are saved next.
     bool hydrateFromCurrentURLAndReturnError(Error *error = nullptr);
     /// The completion hears whether the file was read. It isn't when it hasn't changed since, nor while it's
     /// written; then there is no error either.
@@ -471,6 +472,18 @@ private:
     void setConvertionProgress(const KTNSProgress::Pointer &progress) { setProgress(Conversion, progress); }
     KTNSProgress::Pointer createAndSetDownloadProgressIfNeeded();
 
+    void willChangeValueForKeys(const QStringList &keys);
+    void didChangeValueForKeys(const QStringList &keys);
+    /// Those of infoKeys() that the sound itself tells.
+    static const QStringList &audioKeys();
+    /// An edit list whose entries all have a URL and numbers; files that aren't where it says are looked for
+    /// in the recordings folder. Nothing when an entry is wrong.
+    static std::optional<QVariantList> checkedSourceFileDescriptions(const QVariant &descriptions);
+    /// Whether a file that the memo's own file names as a part of it may be that: another memo's never is.
+    bool mayBeSegment(const Url &url) const;
+    /// Lays what a file says over the memo, with bookmarks and transcript.
+    void takeFromFile(const QVariantMap &dictionary);
+    void noteUnreadableFile(const Url &url);
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
     /// them.
     bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr);
@@ -482,10 +495,25 @@ private:
     QList<FileRemoval> ownFiles() const;
     void deleteRowAndFiles();
     static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
+    /// What a file lacks at one moment, and which changes that is.
+    struct Unsaved {
+        QString fileName;
+        QVariantMap information;
+        quint64 fileChanges = 0;
+        std::optional<QVariantList> bookmarks;
+        quint64 bookmarkChanges = 0;
+        std::optional<SVTranscription> transcription;
+        quint64 transcriptionChanges = 0;
+    };
+    void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
+    /// After the bookmarks were saved.
+    void removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved);
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
     bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);
     bool renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error = nullptr);
+    /// What the sound itself tells. Also notes whether the file needs a repair.
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
+    void reloadAfterRepair();
     void cancelNotificationAndDue();
     SVTranscription hydrateTranscription();
 
@@ -497,11 +525,15 @@ private:
     std::recursive_mutex m_conflictLock;
     std::mutex m_transcriptionLoadingLock;
     std::mutex m_bookmarksLoadingLock;
+    /// While the memo's values are read from its file. Taken before the file lock.
+    mutable std::recursive_mutex m_loadingLock;
 
     // Guarded by the monitor.
     RecordingRow m_row;
     RecordingDatabase::Pointer m_database;
     bool m_isHydrated = false;
+    /// What the file doesn't change when it's read.
+    QSet<QString> m_keysSetBeforeLoading;
     Url m_currentURL;
     Changes m_rowChanges, m_fileChanges, m_bookmarkChanges, m_transcriptionChanges;
     bool m_needsFileNameUpdateUsingTitle = false;
@@ -517,6 +549,8 @@ private:
     /// Set and not yet written.
     SVTranscription m_dirtyTranscription;
     bool m_isTranscriptionKnownEmpty = false;
+    /// Read from the file and to be searched; null when the row has it.
+    QString m_transcriptionText;
 
     /// The main thread's; its observation keeps what is above in step.
     BookmarkList::Pointer m_bookmarks;
@@ -529,6 +563,7 @@ private:
     std::atomic<bool> m_isDeleted = false;
     /// How many URLs to write the file through are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
+    std::atomic<bool> m_isLoadingQueued = false;
     std::atomic<bool> m_isSaveWaiting = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_isHydratingFromFile = false;
@@ -549,6 +584,8 @@ bool Recording::change(T RecordingRow::*field, const T &value, const QString &ke
         if (isOther) {
             m_row.*field = value;
             markChanged(changed);
+            if (!m_isHydrated)
+                m_keysSetBeforeLoading.insert(key);
         }
     }
     if (isOther)

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/SystemLog.h"
+#include "Platform/Kernel/Values.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
@@ -115,8 +116,7 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
         transcription = m_dirtyTranscription;
-        if (m_isTranscriptionKnownEmpty)
-            transcriptionText = QStringLiteral("");
+        transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : m_transcriptionText;
         if (m_areBookmarksHydrated)
             bookmarks = m_bookmarkElements;
     }
@@ -130,6 +130,8 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         return false;
     const std::lock_guard lock(monitor());
     m_rowChanges.wereSaved(changes);
+    if (m_transcriptionText == transcriptionText)
+        m_transcriptionText = {};
     return true;
 }
 
@@ -140,11 +142,118 @@ BookmarkList::Pointer Recording::bookmarkListOf(const QVariantList &elements) {
 }
 
 bool Recording::forceCommitToFile() {
-    return false;
+    hydrate();
+    hydrateBookmarks();
+    const SVTranscription transcription = this->transcription();
+    {
+        const std::lock_guard lock(monitor());
+        m_fileChanges.mark();
+        m_bookmarkChanges.mark();
+        if (!transcription.isNull() && !m_transcriptionChanges.areUnsaved()) {
+            m_dirtyTranscription = transcription;
+            m_transcriptionChanges.mark();
+        }
+    }
+    const MemoFileLock::Hold hold = m_fileLock->take();
+    return hold && saveFile(hold);
 }
 
-bool Recording::saveFile(const MemoFileLock::Hold &, Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
+    if (!isFileUnsaved())
+        return true;
+    Unsaved unsaved;
+    {
+        const std::lock_guard lock(monitor());
+        unsaved.fileName = m_row.fileName;
+        unsaved.fileChanges = m_fileChanges.current();
+        if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
+            unsaved.bookmarks = m_bookmarkElements;
+        unsaved.bookmarkChanges = m_bookmarkChanges.current();
+        if (m_transcriptionChanges.areUnsaved())
+            unsaved.transcription = m_dirtyTranscription;
+        unsaved.transcriptionChanges = m_transcriptionChanges.current();
+    }
+    unsaved.information = infoDictionary();
+    // What was taken away must not come back from the file.
+    for (const QString &key : infoKeys())
+        if (!audioKeys().contains(key) && !unsaved.information.contains(key))
+            unsaved.information.insert(key, nullValue());
+
+    Error problem;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.write(
+        currentURL(), 0, [&](const Url &url) { writeToFile(url, unsaved, &problem); }, &problem);
+    // A new memo's file may not be there yet.
+    if (problem && !problem.isNoSuchFile())
+        memosLogger()->error(
+            "Could not save \"%@\" into its file (%@)", title(), problem.localizedDescription());
+    bool isNameBehind = false;
+    {
+        const std::lock_guard lock(monitor());
+        isNameBehind = m_needsFileNameUpdateUsingTitle;
+    }
+    if (isNameBehind)
+        renameFileUsingTitle(hold, &problem);
+    if (database() && !commitRow(&problem))
+        return fail(error, problem);
+    return problem ? fail(error, problem) : true;
+}
+
+void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error) {
+    const auto file = RecordingFile::recordingFileWithURL(url);
+    const bool isInformationSaved = file->saveMetadata(unsaved.information, error);
+    // Without its file, a memo has nothing to keep the rest in.
+    if (!isInformationSaved && !KT_fileExistsAtURL(url))
+        return;
+    bool areBookmarksSaved = false, areBookmarksInFile = false;
+    if (unsaved.bookmarks) {
+        const auto bookmarks = bookmarkListOf(*unsaved.bookmarks);
+        Error problem;
+        areBookmarksSaved = areBookmarksInFile = file->saveBookmarks(*bookmarks, &problem);
+        if (problem.domain() == RecordingFileErrorDomain)
+            areBookmarksSaved = setBookmarks(bookmarks, unsaved.fileName);
+        if (!areBookmarksSaved)
+            fail(error, problem);
+    }
+    if (areBookmarksSaved)
+        removeUnusedPictures(areBookmarksInFile, unsaved);
+    const bool isTranscriptionSaved =
+        unsaved.transcription && file->saveTranscription(unsaved.transcription->mp4Subtitle(), error);
+    const QVariantMap attributes = KT_attributesOfItemAtURL(url);
+
+    const std::lock_guard lock(monitor());
+    if (isInformationSaved)
+        m_fileChanges.wereSaved(unsaved.fileChanges);
+    if (areBookmarksSaved)
+        m_bookmarkChanges.wereSaved(unsaved.bookmarkChanges);
+    if (isTranscriptionSaved) {
+        m_transcriptionChanges.wereSaved(unsaved.transcriptionChanges);
+        if (!m_transcriptionChanges.areUnsaved())
+            m_dirtyTranscription = {};
+    }
+    m_row.isFileBehind = m_fileChanges.areUnsaved();
+    const QVariant date = attributes.value(FileAttribute::modificationDate);
+    if (isDate(date))
+        m_row.fileModified = date.value<Date>();
+    markChanged(Row);
+}
+
+void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved) {
+    QStringList pictures;
+    bool wereBookmarksInFile = false;
+    {
+        const std::lock_guard lock(monitor());
+        wereBookmarksInFile = std::exchange(m_areBookmarksInFile, areBookmarksInFile);
+        pictures = std::exchange(m_unusedPictures, {});
+        for (const QVariant &element : std::as_const(m_bookmarkElements))
+            if (const auto bookmark = objectOf<Bookmark>(element))
+                pictures.removeAll(bookmark->imageFileName());
+    }
+    // The loaded bookmarks go on reading the pictures that the store had.
+    if (areBookmarksInFile && !wereBookmarksInFile)
+        deleteAllBookmarksForFileNamed(unsaved.fileName, false);
+    for (const QString &picture : std::as_const(pictures))
+        FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
 }
 
 QList<FileRemoval> Recording::ownFiles() const {

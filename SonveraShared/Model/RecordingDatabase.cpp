@@ -170,6 +170,7 @@ struct RecordingDatabase::Connection {
     }
 
     int update(const RecordingRow &row, const QString &transcription, const QString &bookmarksText);
+    int noteWhatFileLacks(const RecordingRow &row);
     int note(const QList<FileRemoval> &files);
 
     QStringList columnsOf(const char *table) {
@@ -296,14 +297,25 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
 }
 
 std::optional<RecordingRow> RecordingDatabase::insertRow(const QString &title, Date date, Error *error) {
-    RecordingRow row{.uid = Bookmark::generateUID(), .title = title, .date = date};
+    RecordingRow row{.uid = Bookmark::generateUID(), .title = title, .date = date, .isFileBehind = true};
     const std::lock_guard lock(m_mutex);
-    const int result = m_connection->run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)",
-        {}, title.isNull() ? QStringLiteral("") : title, date, row.uid, row.ubiquitous);
-    if (!succeeded(result, "Error: failed to insert into the database with message '%s'.", error))
-        return {};
-    row.primaryKey = sqlite3_last_insert_rowid(m_connection->handle());
-    return row;
+    const int result = m_connection->transact([&] {
+        const int inserted =
+            m_connection->run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
+                title.isNull() ? QStringLiteral("") : title, date, row.uid, row.ubiquitous);
+        row.primaryKey = sqlite3_last_insert_rowid(m_connection->handle());
+        return inserted == SQLITE_DONE ? m_connection->noteWhatFileLacks(row) : inserted;
+    });
+    return succeeded(result, "Error: failed to insert into the database with message '%s'.", error)
+               ? std::optional(row)
+               : std::nullopt;
+}
+
+int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
+    return row.isFileBehind || row.isNameBehind
+               ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
+                     row.primaryKey, row.isFileBehind, row.isNameBehind)
+               : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
 }
 
 int RecordingDatabase::Connection::update(
@@ -323,12 +335,7 @@ int RecordingDatabase::Connection::update(
         row.lastPosition, transcription, bookmarksText, row.primaryKey);
     if (result != SQLITE_DONE)
         return result;
-    if (sqlite3_changes(handle()) == 0)
-        return SQLITE_NOTFOUND;
-    return row.isFileBehind || row.isNameBehind
-               ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
-                     row.primaryKey, row.isFileBehind, row.isNameBehind)
-               : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
+    return sqlite3_changes(handle()) == 0 ? SQLITE_NOTFOUND : noteWhatFileLacks(row);
 }
 
 int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {

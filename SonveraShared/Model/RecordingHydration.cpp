@@ -1,5 +1,13 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "SonveraShared/Model/Recording.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingList.h"
 
 bool Recording::isHydrated() const {
     const std::lock_guard lock(monitor());
@@ -7,28 +15,137 @@ bool Recording::isHydrated() const {
 }
 
 void Recording::hydrate() const {
-    {
-        const std::lock_guard lock(monitor());
-        // What was set before the file was read stays.
-        if (m_isHydrated || m_isHydratingFromFile || m_fileChanges.areUnsaved())
-            return;
+    if (isHydrated() || !currentURL())
+        return;
+    if (MainLoop::shared().isMainThread()) {
+        if (!loading().m_isLoadingQueued.exchange(true))
+            fileOperationQueue()->async([self = sharedFrom(this)] {
+                self->hydrate();
+                self->loading().m_isLoadingQueued = false;
+            });
+        return;
     }
-    if (!MainLoop::shared().isMainThread() && currentURL())
+    // Whoever comes second waits for the values, unless it's the loading itself that asks.
+    const std::lock_guard lock(m_loadingLock);
+    if (!isHydrated() && !m_isHydratingFromFile)
         loading().hydrateFromCurrentURLAndReturnError();
 }
 
-void Recording::forceHydrateFromFile() {
-    hydrateFromCurrentURLAndReturnError();
+bool Recording::forceHydrateFromFile(Error *error) {
+    {
+        const std::lock_guard lock(monitor());
+        m_fileChanges.wereSaved(m_fileChanges.current());
+        m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
+        m_transcriptionChanges.wereSaved(m_transcriptionChanges.current());
+        m_dirtyTranscription = {};
+        m_row.isFileBehind = false;
+    }
+    return hydrateFromCurrentURLAndReturnError(error);
 }
 
 bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+    const std::lock_guard loadingLock(m_loadingLock);
+    m_isHydratingFromFile = true;
+    // Nobody saves what is about to change. A file that is being recorded into can be read all the same.
+    const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    const KTThrottledSpan throttled;
+    const auto download = createAndSetDownloadProgressIfNeeded();
+    Error problem;
+    const Url url = currentURL();
+    const QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, &problem);
+    if (download)
+        download->setProgressFinishedWithError(problem);
+    KTApplicationUtils::throttleCPUIfNeeded();
+    if (dictionary.isEmpty())
+        noteUnreadableFile(url);
+    else
+        takeFromFile(dictionary);
+    m_isHydratingFromFile = false;
+    return dictionary.isEmpty() ? fail(error, problem) : true;
+}
+
+void Recording::takeFromFile(const QVariantMap &dictionary) {
+    QVariantMap news = dictionary;
+    bool areBookmarksUnsaved = false, isTranscriptionUnsaved = false;
+    {
+        const std::lock_guard lock(monitor());
+        // What the user has changed and the file doesn't have yet stays, and is saved next.
+        if (m_isHydrated && m_fileChanges.areUnsaved())
+            for (const QString &key : infoKeys())
+                if (!audioKeys().contains(key))
+                    news.remove(key);
+        for (const QString &key : std::as_const(m_keysSetBeforeLoading))
+            news.remove(key);
+        m_keysSetBeforeLoading.clear();
+        areBookmarksUnsaved = m_bookmarkChanges.areUnsaved();
+        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
+        m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
+        const QVariant date = dictionary.value(RecordingFileAudioPropertyKeyFileModificationDate);
+        if (isDate(date))
+            m_row.fileModified = date.value<Date>();
+    }
+    setRecordingInfoFromDictionary(news, true, true);
+    KTApplicationUtils::throttleCPUIfNeeded();
+    if (!areBookmarksUnsaved)
+        hydrateBookmarks();
+    KTApplicationUtils::throttleCPUIfNeeded();
+    if (!isTranscriptionUnsaved) {
+        const SVTranscription transcription = hydrateTranscription();
+        const std::lock_guard lock(monitor());
+        m_transcriptionText = QStringLiteral("").append(transcription.formattedString());
+        markChanged(Row);
+    }
+    // Files of old versions don't say that a reminder that lies ahead is active.
+    const QVariant reminder = news.value(reminderDateKey);
+    if (isDate(reminder) && reminder.value<Date>().secondsSinceNow() > 0 &&
+        !news.value(reminderActiveKey).toBool()) {
+        markAllDirty();
+        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+    }
+}
+
+void Recording::noteUnreadableFile(const Url &url) {
+    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url))
+        return;
+    memosLogger()->warn("Could not hydrate from file %@", url.toString());
+    const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+    if (!isDate(date))
+        return;
+    // So that it isn't tried again until it changes.
+    const std::lock_guard lock(monitor());
+    m_row.fileModified = date.value<Date>();
+    markChanged(Row);
 }
 
 void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
-    const std::optional<Date> &, const HydrationCompletion &completion) {
-    if (completion)
-        completion(false, Error::cocoa(CocoaError::FeatureUnsupported));
+    const std::optional<Date> &date, const HydrationCompletion &completion) {
+    const auto answer = [completion](bool isRead, const Error &error) {
+        if (completion)
+            completion(isRead, error);
+    };
+    const std::optional<Date> known = fileModificationDateWhenHydrated();
+    if ((date && known && std::abs(date->secondsSince(*known)) < 1) || m_askedWriteCoordinations > 0) {
+        answer(false, {});
+        return;
+    }
+    iCloudLogger()->debug("Updating cache for ubiquitous item %@", currentURL().toString());
+    const auto load = [self = sharedFrom(this), answer](const Error &downloadError) {
+        Error error = downloadError;
+        const bool isRead = !error && self->hydrateFromCurrentURLAndReturnError(&error);
+        answer(isRead, error);
+    };
+    const auto download =
+        std::dynamic_pointer_cast<KTNSUbiquitousItemProgress>(createAndSetDownloadProgressIfNeeded());
+    if (!download) {
+        load({});
+        return;
+    }
+    const auto list = recordingList();
+    const auto queue = list ? list->presentedItemQueue() : fileOperationQueue();
+    download->addProgressListeningBlock([queue, load](const KTNSProgress::Pointer &progress) {
+        queue->async([load, error = progress->error()] { load(error); });
+    });
+    download->startCoordinatingURL();
 }
 
 std::optional<Date> Recording::fileModificationDateWhenHydrated() const {

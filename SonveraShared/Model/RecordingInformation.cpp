@@ -1,22 +1,229 @@
-#include "SonveraShared/Model/Recording.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/SystemLog.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/TagList.h"
+
+#include <cmath>
+
+namespace {
+
+const QString uidKey = RecordingFileMetadataKeyUID;
+const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
+const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
+const QString sourceFileDescriptionsKey = QStringLiteral("sourceFileDescriptions");
+
+// Values of another kind change nothing. The null marker stands for a value that was taken away.
+
+void take(const QVariant &value, QString &field) {
+    if (isText(value) || isNullValue(value))
+        field = value.toString();
+}
+
+void take(const QVariant &value, std::optional<Date> &field) {
+    if (isDate(value))
+        field = value.value<Date>();
+    else if (isNullValue(value))
+        field.reset();
+}
+
+void take(const QVariant &value, double &field) {
+    if (isNumber(value) && std::isfinite(value.toDouble()))
+        field = value.toDouble();
+}
+
+void take(const QVariant &value, bool &field) {
+    if (isNumber(value))
+        field = value.toBool();
+}
+
+template <std::integral T>
+void take(const QVariant &value, T &field) {
+    double number = 0;
+    if (!isNumber(value))
+        return;
+    take(value, number);
+    const double largest = std::min(double(std::numeric_limits<T>::max()), 0x1p53);
+    field = T(std::clamp(number, std::is_signed_v<T> ? -largest : 0, largest));
+}
+
+void takeTags(const QVariant &value, QString &field) {
+    const QVariantList tags = value.toList();
+    if (!isList(value))
+        take(value, field);
+    else if (std::all_of(tags.begin(), tags.end(), isText))
+        field = TagList::stringFromTags(value.toStringList());
+}
+
+} // namespace
 
 QVariantMap Recording::infoDictionary() const {
-    return {};
+    hydrate();
+    const std::lock_guard lock(monitor());
+    QVariantMap dictionary{{downloadedKey, m_row.downloaded}, {volumeKey, m_row.volume},
+        {volumeBoostPositionKey, double(m_row.volumeBoostPosition)}, {starKey, m_row.star},
+        {transcriptionTypeKey, m_row.transcriptionType}};
+    for (const auto &[key, text] :
+        {std::pair(titleKey, m_row.title), {uidKey, m_row.uid}, {tagsKey, m_row.tags}})
+        if (!text.isNull())
+            dictionary.insert(key, text);
+    if (m_row.date)
+        dictionary.insert(dateKey, QVariant::fromValue(*m_row.date));
+    if (!m_row.sourceFileDescriptions.isEmpty())
+        dictionary.insert(sourceFileDescriptionsKey, m_row.sourceFileDescriptions);
+    if (m_row.reminderDate) {
+        dictionary.insert(reminderDateKey, QVariant::fromValue(*m_row.reminderDate));
+        dictionary.insert(reminderActiveKey, m_row.reminderActive);
+    }
+    return dictionary;
 }
 
 const QStringList &Recording::infoKeys() {
-    static const QStringList keys{QStringLiteral("title"), QStringLiteral("uid"), QStringLiteral("date"),
-        QStringLiteral("star"), QStringLiteral("tags"), QStringLiteral("downloaded"),
-        QStringLiteral("volume"), QStringLiteral("reminderActive"), QStringLiteral("reminderDate"),
-        QStringLiteral("sampleRate"), QStringLiteral("numberOfChannels"), QStringLiteral("duration"),
-        QStringLiteral("fileSize"), QStringLiteral("sourceFileDescriptions"),
-        QStringLiteral("volumeBoostPosition"), QStringLiteral("transcriptionType")};
+    static const QStringList keys{titleKey, uidKey, dateKey, starKey, tagsKey, downloadedKey, volumeKey,
+        reminderActiveKey, reminderDateKey, sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey,
+        sourceFileDescriptionsKey, volumeBoostPositionKey, transcriptionTypeKey};
     return keys;
 }
 
-void Recording::setRecordingInfoFromDictionary(const QVariantMap &, bool, bool) {}
+const QStringList &Recording::audioKeys() {
+    static const QStringList keys{sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey};
+    return keys;
+}
 
-QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &, Error *error) {
-    fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
-    return {};
+std::optional<QVariantList> Recording::checkedSourceFileDescriptions(const QVariant &value) {
+    QVariantList checked;
+    const Url folder = localReferenceURL();
+    for (const QVariant &element : value.toList()) {
+        QVariantMap description = element.toMap();
+        QVariant &place = description[AudioFileConverterSourceDescriptionURL];
+        const Url url = place.value<Url>();
+        const bool areNumbers = std::all_of(description.begin(), description.end(),
+            [&](const QVariant &part) { return &part == &place || isNumber(part); });
+        if (!url || !areNumbers) {
+            systemLog("Invalid source description");
+            return {};
+        }
+        // The folders may have been moved, or belong to another device.
+        const Url here = folder.appendingPathComponent(url.lastPathComponent());
+        if (!KT_fileExistsAtURL(url) && KT_fileExistsAtURL(here))
+            place = QVariant::fromValue(here);
+        checked.append(description);
+    }
+    return checked;
+}
+
+bool Recording::mayBeSegment(const Url &url) const {
+    const Url current = currentURL(), cloud = ubiquitousReferenceURL();
+    const QString folder = url.deletingLastPathComponent().path();
+    if (folder != localReferenceURL().path() && !(cloud && folder == cloud.path()))
+        return url == current;
+    if (url.lastPathComponent() == current.lastPathComponent())
+        return true;
+    const auto list = recordingList();
+    return !(list && list->isFileUsed(url, *this)) &&
+           !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(uidKey);
+}
+
+void Recording::setRecordingInfoFromDictionary(
+    const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting) {
+    const auto list = recordingList();
+    std::optional<QVariantList> editList;
+    if (const QVariant stored = dictionary.value(sourceFileDescriptionsKey);
+        isList(stored) || isNullValue(stored)) {
+        editList = checkedSourceFileDescriptions(stored).value_or(QVariantList());
+        editList->removeIf([&](const QVariant &description) {
+            return !mayBeSegment(
+                description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>());
+        });
+    }
+    // Two files with one uid are two memos.
+    const QString uid = dictionary.value(uidKey).toString();
+    const auto namesake = list ? list->recordingForUid(uid) : nullptr;
+    const bool isUidTaken = namesake && namesake.get() != this;
+    RecordingRow former;
+
+    if (withKVO)
+        willChangeValueForKeys(dictionary.keys());
+    {
+        const std::lock_guard lock(monitor());
+        former = m_row;
+        m_isHydrated = true;
+        const auto valueFor = [&](const QString &key) { return dictionary.value(key); };
+        take(valueFor(titleKey), m_row.title);
+        if (!uid.isEmpty() && !isUidTaken)
+            m_row.uid = uid;
+        take(valueFor(dateKey), m_row.date);
+        take(valueFor(downloadedKey), m_row.downloaded);
+        take(valueFor(volumeKey), m_row.volume);
+        take(valueFor(volumeBoostPositionKey), m_row.volumeBoostPosition);
+        take(valueFor(starKey), m_row.star);
+        takeTags(valueFor(tagsKey), m_row.tags);
+        if (editList)
+            m_row.sourceFileDescriptions = *editList;
+        take(valueFor(reminderDateKey), m_row.reminderDate);
+        if (dictionary.contains(reminderDateKey))
+            m_row.reminderActive = m_row.reminderDate && (m_row.reminderDate->secondsSinceNow() > 0 ||
+                                                             valueFor(reminderActiveKey).toBool());
+        take(valueFor(sampleRateKey), m_row.sampleRate);
+        take(valueFor(numberOfChannelsKey), m_row.numberOfChannels);
+        take(valueFor(durationKey), m_row.duration);
+        take(valueFor(fileSizeKey), m_row.fileSize);
+        take(valueFor(transcriptionTypeKey), m_row.transcriptionType);
+        if (defaultDirtyAfterSetting)
+            markChanged(Row);
+        if (isUidTaken)
+            markChanged(Row | File);
+    }
+    if (withKVO)
+        didChangeValueForKeys(dictionary.keys());
+
+    identityDidChange();
+    for (const QString &key : {titleKey, dateKey, starKey, reminderDateKey, durationKey})
+        if (dictionary.contains(key))
+            orderDidChange(key);
+    // A memo that only stands for a file, outside the list, must not touch the reminder of the real one.
+    if (!list || (this->uid() == former.uid && value(&RecordingRow::reminderDate) == former.reminderDate))
+        return;
+    if (former.reminderDate)
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(former.uid);
+    scheduleNotificationOrDueIfNeeded();
+}
+
+void Recording::willChangeValueForKeys(const QStringList &keys) {
+    for (const QString &key : keys)
+        willChangeValueForKey(key);
+}
+
+void Recording::didChangeValueForKeys(const QStringList &keys) {
+    for (const QString &key : keys)
+        didChangeValueForKey(key);
+}
+
+QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Error *error) {
+    QVariantMap dictionary;
+    if (!url)
+        return dictionary;
+    Error problem, reading;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.read(
+        url, 0,
+        [&](const Url &place) {
+            const QVariantMap metadata =
+                RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError(&problem);
+            const QVariantMap file =
+                fileInfoDictionaryFromURL(place, metadata.value(sourceFileDescriptionsKey).toList());
+            if (!file.contains(durationKey))
+                return;
+            dictionary = metadata;
+            dictionary.insert(file);
+        },
+        &reading);
+    if (dictionary.isEmpty())
+        fail(error, problem   ? problem
+                    : reading ? reading
+                              : Error::cocoa(CocoaError::FileReadCorruptFile, url.path()));
+    return dictionary;
 }

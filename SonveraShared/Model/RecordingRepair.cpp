@@ -1,17 +1,158 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
 
-QVariantMap Recording::fileInfoDictionaryFromURL(const Url &, const QVariantList &) {
-    return {};
+namespace {
+
+/// Whether a file of this format and size should have more sound than was found in it.
+bool seemsDamaged(const QString &extension, const std::optional<double> &duration, quint64 size) {
+    if (extension == u"wav")
+        return duration ? *duration == 0 && size > 4096 : size > 8192;
+    return extension == u"m4a" && (!duration || (*duration == 0 && size > 2000));
 }
 
-void Recording::recalculateFileInfoDataSynchronously(bool) {}
+} // namespace
 
-void Recording::queueFileInfoDataRecalculation() {}
+QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions) {
+    Error error;
+    QVariantMap information =
+        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError(&error);
+    m_needsFileRepair = false;
+    if (!sourceFileDescriptions.isEmpty()) {
+        double duration = 0;
+        quint64 size = 0;
+        for (const QVariant &element : sourceFileDescriptions) {
+            const QVariantMap description = element.toMap();
+            duration += description.value(AudioFileConverterSourceDescriptionLength).toDouble();
+            const Url source = description.value(AudioFileConverterSourceDescriptionURL).value<Url>();
+            size += KT_attributesOfItemAtURL(source).value(FileAttribute::size).toULongLong();
+        }
+        information.insert(durationKey, duration);
+        information.insert(fileSizeKey, size);
+        return information;
+    }
+    const QVariant duration = information.value(durationKey);
+    if (!duration.isValid() && error)
+        memosLogger()->error("Could not recognize audio container for file %@ (%@)", currentURL().toString(),
+            error.localizedDescription());
+    const QVariant size = information.value(fileSizeKey);
+    if (size.isValid() && !fileName().isEmpty() && m_askedWriteCoordinations == 0)
+        m_needsFileRepair = seemsDamaged(url.pathExtension().toLower(),
+            duration.isValid() ? std::optional(duration.toDouble()) : std::nullopt, size.toULongLong());
+    return information;
+}
 
-void Recording::queueFileInfoDataRecalculationAndRepairIfNeeded() {}
+void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
+    if (!synchronously) {
+        fileOperationQueue()->async([self = sharedFrom(this)] { self->recalculateFileInfoData(); });
+        return;
+    }
+    if (!containsAudio())
+        return;
+    QVariantMap information;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.read(currentURL(), 0,
+        [&](const Url &url) { information = fileInfoDictionaryFromURL(url, sourceFileDescriptions()); });
+    if (!information.contains(durationKey) || !information.contains(fileSizeKey))
+        return;
+    const bool isOther = information.value(durationKey).toDouble() != duration() ||
+                         information.value(RecordingFileAudioPropertyKeySampleRate).toDouble() !=
+                             value(&RecordingRow::sampleRate) ||
+                         information.value(fileSizeKey).toULongLong() != fileSize();
+    setRecordingInfoFromDictionary(information, true, isOther);
+}
 
-void Recording::repairFileIfNeeded() {}
+void Recording::queueFileInfoDataRecalculation() {
+    if (m_isFileInfoDataUpdatePending.exchange(true))
+        return;
+    MainLoop::shared()
+        .after(0.1,
+            [weak = std::weak_ptr(sharedFrom(this))] {
+                const auto self = weak.lock();
+                if (!self)
+                    return;
+                self->m_isFileInfoDataUpdatePending = false;
+                self->recalculateFileInfoDataSynchronously(false);
+            })
+        .release();
+}
 
-void Recording::repairFileAtURL(const Url &) {}
+void Recording::queueFileInfoDataRecalculationAndRepairIfNeeded() {
+    fileOperationQueue()->async([self = sharedFrom(this)] {
+        self->recalculateFileInfoData();
+        self->repairFileIfNeeded();
+    });
+}
 
-void Recording::requestFileFormatUpdateIfNeeded() {}
+void Recording::repairFileIfNeeded() {
+    if (m_needsFileRepair)
+        repairFileAtURL(currentURL());
+}
+
+void Recording::repairFileAtURL(const Url &url) {
+    if (!url || m_hasAttemptedRepair.exchange(true))
+        return;
+    static const auto queue = DispatchQueue::serial(QStringLiteral("Repair"));
+    memosLogger()->info("Attempting to repair file %@", url.toString());
+    const auto progress = KTNSProgress::progress();
+    progress->setName(::format(localizedText(QStringLiteral("RepairingFile")), url.lastPathComponent()));
+    setProgress(Repair, progress);
+    queue->async([self = sharedFrom(this), progress, isOwn = url == currentURL(), url] {
+        Error error;
+        const MemoFileLock::Hold hold = self->m_fileLock->take(&error);
+        bool isRepaired = false;
+        const auto repair = [&](const Url &place) {
+            constexpr qint64 units = 10000;
+            const auto platformProgress = make<PlatformProgress>(units);
+            progress->addSubprogress(KTNSProgress::progressWithNSProgress(platformProgress));
+            platformProgress->becomeCurrent(units);
+            const auto file = RecordingFile::recordingFileWithURL(place);
+            file->setExpectedSampleRate(self->value(&RecordingRow::sampleRate));
+            if (!file->repairFileAndReturnError(&error))
+                memosLogger()->info("Failed repairing file %@", place.toString());
+            else if (file->loadAudioPropertiesAndReturnError(&error).value(durationKey).toDouble() != 0)
+                isRepaired = true;
+            platformProgress->resignCurrent();
+            if (isRepaired)
+                memosLogger()->info("Successfully repaired file %@", place.toString());
+        };
+        if (hold)
+            FileCoordinator(self->filePresenter()).write(isOwn ? self->currentURL() : url, 0, repair, &error);
+        if (isRepaired) {
+            self->m_needsFileRepair = false;
+            fileOperationQueue()->async([self] { self->reloadAfterRepair(); });
+        }
+        progress->setProgressFinishedWithError(isRepaired ? Error() : error);
+    });
+}
+
+void Recording::reloadAfterRepair() {
+    if (isFileDirty())
+        queueFileInfoDataRecalculation();
+    else
+        hydrateFromCurrentURLAndReturnError();
+}
+
+void Recording::requestFileFormatUpdateIfNeeded() {
+    if (m_hasRequestedFileFormatUpdate.exchange(true))
+        return;
+    fileOperationQueue()->async([self = sharedFrom(this)] {
+        bool isNeeded = false;
+        const FileCoordinator::Accessor look = [&](const Url &url) {
+            isNeeded = RecordingFile::recordingFileWithURL(url)->needsUpdateFormat();
+        };
+        FileCoordinator coordinator(self->filePresenter());
+        coordinator.read(self->currentURL(), 0, look);
+        if (!isNeeded)
+            return;
+        if (const MemoFileLock::Hold hold = self->m_fileLock->take())
+            coordinator.write(self->currentURL(), 0, [](const Url &url) {
+                RecordingFile::recordingFileWithURL(url)->updateFormatAndReturnError();
+            });
+    });
+}

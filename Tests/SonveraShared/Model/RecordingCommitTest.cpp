@@ -1,0 +1,194 @@
+// Labels: threads
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/TagList.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+QVariantMap segment(const Url &url, double length) {
+    return {{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
+        {AudioFileConverterSourceDescriptionLength, length}};
+}
+
+class RecordingCommitTest : public testing::Test {
+protected:
+    void SetUp() override { makeSoundFile(sound, 1); }
+
+    Url file(const QString &name) const {
+        const Url url = Recording::localReferenceURL().appendingPathComponent(name);
+        QFile::remove(url.path());
+        EXPECT_TRUE(QFile::copy(sound, url.path()));
+        return url;
+    }
+    Recording::Pointer memo(const QString &fileName, const QString &title = u"Memo"_qs) const {
+        file(fileName);
+        const auto memo = list->addRecording();
+        memo->setTitle(title);
+        memo->setFileName(fileName, false);
+        return memo;
+    }
+    /// What the file alone says.
+    static Recording::Pointer read(const Url &url) {
+        const auto memo = make<Recording>();
+        memo->setCurrentURL(url);
+        Error error;
+        EXPECT_TRUE(memo->hydrateFromCurrentURLAndReturnError(&error))
+            << qPrintable(error.localizedDescription());
+        return memo;
+    }
+    void drain() {
+        for (int i = 0; i < 3; ++i) {
+            Recording::fileOperationQueue()->drain();
+            RecordingList::listOperationQueue()->drain();
+            DispatchQueue::global()->drain();
+            MainLoop::shared().runPending();
+        }
+    }
+
+    const QTemporaryDir folder;
+    const QString sound = folder.filePath(u"sound.m4a"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
+};
+
+} // namespace
+
+TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
+    const auto memo = this->memo(u"a.m4a"_qs, u"Übung"_qs);
+    memo->setDate(Date(700000000));
+    memo->setStar(3);
+    memo->setTags(TagList::stringFromTags({u"a \"b\""_qs}));
+    memo->setVolume(0.25);
+    memo->setVolumeBoostPosition(12);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
+    auto again = read(memo->currentURL());
+    EXPECT_TRUE(valuesEqual(again->infoDictionary(), memo->infoDictionary()));
+    EXPECT_EQ(again->uid(), memo->uid());
+    EXPECT_NEAR(again->duration(), 1, 0.1);
+    EXPECT_EQ(again->sampleRate(), 44100);
+    EXPECT_EQ(again->fileModificationDateWhenHydrated(), memo->fileModificationDateWhenHydrated());
+
+    // What is taken away doesn't come back.
+    memo->setTags({});
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_TRUE(read(memo->currentURL())->tags().isEmpty());
+    EXPECT_FALSE(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->isFileDirty());
+}
+
+TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    auto hold = memo->fileLock()->take();
+    memo->setTitle(u"Given meanwhile"_qs);
+    memo->commit();
+    memo->commit();
+    drain();
+    EXPECT_FALSE(memo->isDatabaseDirty());
+    EXPECT_TRUE(memo->isFileDirty());
+    // After a crash, the row's title wins over the file's.
+    const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+    next->hydrateFromCurrentURLIfNeededForFileModificationDate(Date(1));
+    EXPECT_EQ(next->title(), u"Given meanwhile"_qs);
+    EXPECT_TRUE(next->isFileDirty());
+
+    hold.reset();
+    drain();
+    EXPECT_FALSE(memo->isFileDirty());
+    EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_qs);
+}
+
+TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
+    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"New"_qs}, {u"star"_qs, u"many"_qs}, {u"volume"_qs, 1e300},
+        {u"volumeBoostPosition"_qs, 1e300}, {u"tags"_qs, QVariantList{u"x"_qs, u"y"_qs}}}));
+    const Date known = *memo->fileModificationDateWhenHydrated();
+    bool isRead = true;
+    const auto note = [&](bool answer, const Error &error) {
+        isRead = answer;
+        EXPECT_FALSE(error);
+    };
+    memo->hydrateFromCurrentURLIfNeededForFileModificationDate(known.addingSeconds(0.9), note);
+    EXPECT_FALSE(isRead);
+    memo->hydrateFromCurrentURLIfNeededForFileModificationDate(known.addingSeconds(1), note);
+    EXPECT_TRUE(isRead);
+    EXPECT_EQ(memo->title(), u"New"_qs);
+    EXPECT_EQ(memo->star(), 0);
+    EXPECT_EQ(memo->tags(), TagList::stringFromTags({u"x"_qs, u"y"_qs}));
+    EXPECT_TRUE(memo->isDatabaseDirty());
+
+    QFile::remove(memo->currentURL().path());
+    Error error;
+    EXPECT_FALSE(memo->hydrateFromCurrentURLAndReturnError(&error));
+    EXPECT_TRUE(error.isNoSuchFile());
+    EXPECT_EQ(memo->title(), u"New"_qs);
+}
+
+TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
+    const auto other = memo(u"other.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(other->commitSynchronously(true) && memo->commitSynchronously(true));
+    const Url part = file(u"part.m4a"_qs), foreign = Url::fromFilePath(sound, false);
+    const Url elsewhere = Url::fromFilePath(u"/gone/part.m4a"_qs, false);
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(memo->currentURL())
+                    ->saveMetadata({{u"uid"_qs, other->uid()},
+                        {u"sourceFileDescriptions"_qs,
+                            QVariantList{segment(memo->currentURL(), 0.5), segment(foreign, 1),
+                                segment(other->currentURL(), 1), segment(elsewhere, 0.25)}}}));
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    EXPECT_TRUE(valuesEqual(
+        memo->sourceFileDescriptions(), QVariantList{segment(memo->currentURL(), 0.5), segment(part, 0.25)}));
+    EXPECT_NE(memo->uid(), other->uid());
+    EXPECT_TRUE(memo->isFileDirty());
+
+    const Url own = memo->currentURL();
+    list->eraseAndRemoveRecording(memo);
+    drain();
+    EXPECT_FALSE(KT_fileExistsAtURL(own) || KT_fileExistsAtURL(part));
+    EXPECT_TRUE(KT_fileExistsAtURL(foreign) && KT_fileExistsAtURL(other->currentURL()));
+}
+
+TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
+    const auto memo = this->memo(u"a.m4a"_qs), replaced = this->memo(u"b.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true) && replaced->commitSynchronously(true));
+    for (const auto &each : {memo, replaced})
+        ASSERT_TRUE(
+            each->database()->removeRow(each->primaryKey(), {{each->currentURL().path(), each->uid()}}));
+    const Url taken = replaced->currentURL();
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(taken)->saveMetadata({{u"uid"_qs, u"another"_qs}}));
+    const auto next = make<RecordingListWithDBStorage>(path);
+    drain();
+    EXPECT_TRUE(next->isEmpty());
+    EXPECT_FALSE(KT_fileExistsAtURL(memo->currentURL()));
+    EXPECT_TRUE(KT_fileExistsAtURL(taken));
+    EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
+TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
+    const auto memo = this->memo(u"a.wav"_qs);
+    const QString path = memo->currentURL().path();
+    makeSoundFile(path, 1, {u"-f"_qs, u"wav"_qs});
+    QFile wav(path);
+    ASSERT_TRUE(wav.open(QFile::ReadWrite));
+    // No length in the headers, as while it's recorded.
+    const qint64 data = wav.readAll().indexOf("data");
+    for (const qint64 place : {qint64(4), data + 4})
+        ASSERT_TRUE(wav.seek(place) && wav.write(QByteArray(4, '\0')) == 4);
+    wav.close();
+    memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    drain();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 30));
+    EXPECT_NEAR(memo->duration(), 1, 0.01);
+}
