@@ -136,8 +136,12 @@ Url KTNSFileManager::urlForMovingItemAtURL(
 }
 
 bool KTNSFileManager::removeItemAtURL(const Url &url, Error *error, const Progress &progress) {
-    return perform(url, Transfer::None, error, progress,
-        [&](Error *reason, const Progress &step) { return doRemoveItem(url, reason, step); });
+    return perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+        // An empty name makes this address, too.
+        if (url.pathComponents().size() <= 1)
+            return fail(reason, Error::cocoa(CocoaError::FileWriteNoPermission, url.path()));
+        return doRemoveItem(url, reason, step);
+    });
 }
 
 std::optional<QStringList> KTNSFileManager::contentsOfDirectoryAtURL(

@@ -49,7 +49,7 @@ public:
         const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr);
     Url urlForMovingItemAtURL(
         const Url &url, const Url &toURL, Error *error = nullptr, const Progress &progress = nullptr);
-    /// A folder goes with its content.
+    /// A folder goes with its content, but never the root.
     bool removeItemAtURL(const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
     /// The children's KTNSFileNames; nothing on failure. `contentsAttributes` gets their attributes in the
     /// same order.

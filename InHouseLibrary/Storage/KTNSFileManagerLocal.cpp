@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
+#include <cerrno>
 #include <cstdio>
 
 namespace {
@@ -86,13 +87,16 @@ Url KTNSFileManagerLocal::doCreateFileWithContents(const Url &url, const MappedF
 
 Url KTNSFileManagerLocal::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    const auto copy =
-        attributes.contains(KTNSFileVersion) ? &FileManager::copyItemReplacing : &FileManager::copyItem;
+    const QString target = localURLForURL(url).path();
     // Of a link, its file's contents are wanted.
     const Url source = contentsFromURL.resolvingSymlinks();
-    return (files().*copy)(source.path(), localURLForURL(url).path(), error, copyProgress(progress, source))
-               ? url
-               : Url();
+    bool isSourceFolder = false, isTargetFolder = false;
+    files().fileExists(source.path(), &isSourceFolder);
+    files().fileExists(target, &isTargetFolder);
+    // No file is a new version of a whole folder.
+    const bool replaces = attributes.contains(KTNSFileVersion) && isSourceFolder == isTargetFolder;
+    const auto copy = replaces ? &FileManager::copyItemReplacing : &FileManager::copyItem;
+    return (files().*copy)(source.path(), target, error, copyProgress(progress, source)) ? url : Url();
 }
 
 Url KTNSFileManagerLocal::doCopyItem(
@@ -160,8 +164,10 @@ bool KTNSFileManagerLocal::doFileExists(const Url &url, Error *error, const Prog
     const Url item = localURLForURL(url);
     if (KT_fileExistsAtURL(item))
         return true;
-    // What can't be looked at may be there all the same.
+    // What can't be looked at may be there all the same; below a file there is nothing.
     files().attributesOfItem(item.path(), error);
+    if (error->is(PosixErrorDomain, ENOTDIR))
+        *error = {};
     return false;
 }
 

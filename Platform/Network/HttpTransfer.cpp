@@ -168,6 +168,7 @@ private:
         set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
         set(CURLOPT_PATH_AS_IS, 1L);
         set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_FRESH_CONNECT, m_needsOwnConnection ? 1L : 0L);
         // A transfer that ends while its server's name is still being looked up would hold up all others.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_COOKIEFILE, "");
@@ -393,6 +394,10 @@ private:
         }
         if (m_error)
             return end(m_error);
+        if (wasLeft(result)) {
+            m_needsOwnConnection = true;
+            return send();
+        }
         if (m_answer == Answer::Final && isUnwanted())
             return end({});
         if (result != CURLE_OK && !wasRefused)
@@ -430,8 +435,17 @@ private:
         case 304:
             return asks("If-Modified-Since") || asks("If-None-Match");
         default:
-            return m_response.status < 300 || m_response.status >= 400;
+            return m_response.status / 100 == 2 || m_response.status >= 400;
         }
+    }
+
+    /// Servers end connections that were kept for the next request, maybe just when that comes. libcurl then
+    /// begins again by itself, but not in the middle of a body.
+    bool wasLeft(CURLcode result) const {
+        long connections = 0;
+        curl_easy_getinfo(m_handle, CURLINFO_NUM_CONNECTS, &connections);
+        return (result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR) && statusOf() == 0 &&
+               connections == 0 && !isBodySent() && !m_needsOwnConnection;
     }
 
     bool isBodySent() const {
@@ -519,6 +533,7 @@ private:
     HttpResponse m_response;
     Answer m_answer = Answer::Unknown;
     bool m_hasAllFields = false;
+    bool m_needsOwnConnection = false;
     curl_off_t m_moved = 0;
     double m_movedAt = 0;
     int m_redirects = 0;

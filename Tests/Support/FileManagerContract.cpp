@@ -1,5 +1,6 @@
 #include "Tests/Support/FileManagerContract.h"
 
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 
 #include <QTemporaryDir>
@@ -91,6 +92,9 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                     FileAttribute::typeDirectory);
             EXPECT_TRUE(store.manager->fileExistsAtURL(file));
             EXPECT_TRUE(store.manager->fileExistsAtURL(folder));
+            Error none;
+            EXPECT_FALSE(store.manager->fileExistsAtURL(file.appendingPathComponent("inner"), &none));
+            EXPECT_FALSE(none);
         }},
     {"a local file is taken over and stays",
         [](Store &store) {
@@ -319,6 +323,20 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             }
             EXPECT_EQ(store.readableNames(store.root).size(), 1 + bool(second) + bool(folder));
         }},
+    {"neither a file nor a removal takes a whole folder's place, or the store's",
+        [](Store &store) {
+            const Url folder = store.makeFolder(store.at("folder", true));
+            store.send(folder.appendingPathComponent("inner"), "text", &store.error);
+            const Url source = Url::fromFilePath(store.localFile("x"));
+            const QVariantMap replacing = {{KTNSFileVersion, "1"}};
+            for (const Url &place : {store.at("folder"), store.root}) {
+                EXPECT_FALSE(store.manager->createFileAtURL(place, source, replacing, &store.error));
+                EXPECT_FALSE(store.manager->createFileAtURL(place, MappedFile("x"), replacing, &store.error));
+            }
+            EXPECT_FALSE(store.manager->removeItemAtURL(store.root, &store.error));
+            EXPECT_THAT(store.readableNames(store.root), UnorderedElementsAre("folder"));
+            EXPECT_THAT(store.readableNames(folder), UnorderedElementsAre("inner"));
+        }},
     {"a name is kept as it is, or refused",
         [](Store &store) {
             const Url trap = store.makeFolder(store.at("a", true));
@@ -365,6 +383,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             constexpr int rounds = 10;
             const Url folder = store.makeFolder(store.at("folder", true));
             const Url shared = store.send(store.at("shared"), "shared", &store.error);
+            std::mutex mutex;
+            QMap<QString, QByteArray> both;
             const auto work = [&](const QString &who) {
                 for (int round = 0; round < rounds; ++round) {
                     const QString name = who + QString::number(round);
@@ -379,6 +399,11 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                     if (round % 2 && !store.does(Store::RefusesRemoving))
                         EXPECT_TRUE(store.manager->removeItemAtURL(file, &error));
                     EXPECT_FALSE(error) << error.localizedDescription().toStdString();
+                    const Url same =
+                        store.send(store.at("both" + QString::number(round)), who.toUtf8(), &error);
+                    const std::lock_guard lock(mutex);
+                    if (same)
+                        both.insert(same.path(), who.toUtf8());
                 }
             };
             std::thread other(work, "a");
@@ -387,6 +412,11 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             const int files = store.does(Store::RefusesRemoving) ? 2 * rounds : rounds;
             const int copies = store.does(Store::RefusesCopy) ? 0 : 2 * rounds;
             EXPECT_EQ(store.readableNames(folder).size(), files + copies);
+            // Of two files of one name, none takes the other's place.
+            EXPECT_GE(both.size(), rounds);
+            EXPECT_EQ(store.readableNames(store.root).size(), both.size() + 2);
+            for (const auto &[path, contents] : both.asKeyValueRange())
+                EXPECT_EQ(store.read(KT_URLReplacingPath(store.root, path)), contents);
         }},
     {"what is cancelled is whole or leaves nothing",
         [](Store &store) {

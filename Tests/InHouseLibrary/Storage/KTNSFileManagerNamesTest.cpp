@@ -28,7 +28,8 @@ protected:
         Error *error, const Progress &) override {
         const std::lock_guard lock(monitor());
         const Url existing = URLForURLWithDisplayNameAsLastComponent(url);
-        if (existing && !attributes.contains(KTNSFileVersion)) {
+        if (existing && (!attributes.contains(KTNSFileVersion) ||
+                            FileAttribute::isFolder(find(existing, error)->attributes))) {
             fail(error, Error::cocoa(CocoaError::FileWriteFileExists));
             return {};
         }

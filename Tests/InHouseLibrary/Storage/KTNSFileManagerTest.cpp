@@ -27,6 +27,7 @@ protected:
     }
     Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
         Error *error, const Progress &progress) override {
+        const std::lock_guard lock(monitor());
         if (attributes.contains(KTNSFileVersion) || !doFileExists(url, error, progress))
             return KTNSFileManagerLocal::doCreateFileWithContents(url, contents, attributes, error, progress);
         fail(error, Error::cocoa(CocoaError::FileWriteFileExists));

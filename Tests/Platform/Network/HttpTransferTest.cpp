@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include "Tests/Support/QtPrinters.h"
 
 namespace {
@@ -52,6 +54,8 @@ TEST(HttpTransferTest, AnUploadIsSentWhenAllOfItIs) {
             true},
         {"moved to nowhere", body.size(), "HTTP/1.1 302 Found\r\nContent-Length: 0\r\n\r\n", false},
         {"half the answer's fields", body.size(), "HTTP/1.1 201 Created\r\nContent-Le", false},
+        {"only asked for", body.size(), "", false, true},
+        {"another protocol", body.size(), "HTTP/1.1 101 Switching Protocols\r\nUpgrade: x\r\n\r\n", false},
         {"asked for", body.size(), "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n", true, true},
     };
     for (const auto &c : cases) {
@@ -70,6 +74,93 @@ TEST(HttpTransferTest, AnUploadIsSentWhenAllOfItIs) {
         EXPECT_EQ(!outcome.error, c.isSent) << outcome.error.localizedDescription().toStdString();
         EXPECT_TRUE(c.isSent || outcome.error.domain() == UrlErrorDomain);
     }
+}
+
+TEST(HttpTransferTest, SendsABodyAgainToWhoeverWantsIt) {
+    const QByteArray body(5000000, 'a');
+    const QByteArray created = "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n";
+    const struct {
+        const char *name;
+        /// What the first request gets, before its body is read; then the server hangs up or goes on.
+        QByteArray answer;
+        bool hangsUp;
+        bool waits = false;
+    } cases[] = {
+        {"moved", "HTTP/1.1 307 Moved\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n", true},
+        {"moved, with a text", "HTTP/1.1 301 Moved\r\nLocation: /there\r\nContent-Length: 4\r\n\r\ngone",
+            true},
+        {"moved, asked first", "HTTP/1.1 308 Moved\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n", true,
+            true},
+        {"doesn't want to be asked", "HTTP/1.1 417 No\r\nContent-Length: 4\r\n\r\nnope", false, true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        std::atomic<int> requests = 0, bodies = 0;
+        ScriptedServer server([&](ServerConnection &client) {
+            while (true) {
+                const QByteArray head = client.readHead();
+                if (head.isEmpty())
+                    return;
+                if (++requests == 1) {
+                    client.write(c.answer);
+                    if (c.hangsUp)
+                        return;
+                    continue;
+                }
+                if (head.contains("100-continue"))
+                    client.write("HTTP/1.1 100 Continue\r\n\r\n");
+                if (client.read(body.size()) != body)
+                    return;
+                ++bodies;
+                client.write(created);
+            }
+        });
+        HttpRequest request = {.url = Url::fromString(server.address + "/x"), .method = "PUT", .body = body};
+        if (c.waits)
+            request.headers.set("Expect", "100-continue");
+        const Outcome outcome = run({.request = request});
+        EXPECT_FALSE(outcome.error) << outcome.error.localizedDescription().toStdString();
+        EXPECT_EQ(outcome.response.status, 201);
+        EXPECT_EQ(bodies, 1);
+    }
+}
+
+TEST(HttpTransferTest, SurvivesAServerThatLeavesAKeptConnection) {
+    const QByteArray body(3000000, 'a');
+    std::atomic<int> connections = 0, bodies = 0;
+    ScriptedServer server([&](ServerConnection &client) {
+        const bool isFirst = ++connections == 1;
+        while (!client.readHead().isEmpty()) {
+            if (isFirst && bodies > 0)
+                return;
+            client.read(body.size());
+            ++bodies;
+            client.write("HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n");
+        }
+    });
+    for (int round = 1; round <= 2; ++round) {
+        const Outcome outcome =
+            run({.request = {.url = Url::fromString(server.address + "/x"), .method = "PUT", .body = body}});
+        EXPECT_FALSE(outcome.error) << outcome.error.underlying().localizedDescription().toStdString();
+        EXPECT_EQ(bodies, round);
+        EXPECT_EQ(connections, round);
+    }
+}
+
+TEST(HttpTransferTest, FailsWhenItsBodyIsCutShort) {
+    QTemporaryDir folder;
+    const QString file = folder.filePath("file");
+    FileManager::defaultManager().writeFile(QByteArray(20000000, 'a'), file);
+    ScriptedServer server([&](ServerConnection &client) {
+        client.readHead();
+        ASSERT_EQ(::truncate(file.toUtf8().constData(), 1000000), 0);
+        client.read(20000000);
+        client.write("HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n");
+    });
+    const Outcome outcome =
+        run({.request = {.url = Url::fromString(server.address), .method = "PUT"}, .bodyFile = file});
+    EXPECT_TRUE(outcome.error);
+    EXPECT_FALSE(outcome.error.isCancelled());
 }
 
 TEST(HttpTransferTest, AFileIsWholeOrDoesntCome) {
