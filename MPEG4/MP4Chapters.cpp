@@ -24,11 +24,23 @@ QString textOf(const QByteArray &bytes) {
     return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString();
 }
 
+/// That of its samples, in the movie's timescale.
+quint64 playedDuration(const Box &movie, const Box &track) {
+    quint64 duration = 0;
+    const auto samples = sampleTableOf(track) ? readSamples(*sampleTableOf(track)) : std::nullopt;
+    for (const Mpeg4Sample &sample : samples.value_or(std::vector<Mpeg4Sample>()))
+        duration += sample.duration;
+    const quint32 timescale = std::max<quint32>(trackTimescale(track), 1);
+    return static_cast<quint64>(static_cast<long double>(duration) * movieTimescale(movie) / timescale);
+}
+
 /// In the movie's timescale.
 quint64 longestTrackOf(const Box &movie) {
     quint64 longest = 0;
-    for (const Box *track : tracksOf(movie))
-        longest = std::max(longest, trackDuration(*track));
+    for (const Box *track : tracksOf(movie)) {
+        const quint64 duration = trackDuration(*track);
+        longest = std::max(longest, duration ? duration : playedDuration(movie, *track));
+    }
     return longest ? longest : movieDuration(movie);
 }
 
@@ -116,6 +128,10 @@ QByteArray MP4File::defaultImageDataForSize(QSize size) {
     return jpegOf(image);
 }
 
+QByteArray MP4File::chapterPictureOf(const QByteArray &picture) {
+    return picture.startsWith("\xff\xd8") ? picture : jpegOf(QImage::fromData(picture));
+}
+
 std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     std::vector<MP4Chapter_s> list;
     if (MP4GetChapters(&m_document, &list, MP4ChapterTypeAny) == MP4ChapterTypeNone)
@@ -190,8 +206,7 @@ bool MP4File::addChapters(const QList<MP4Chapter> &chapters, quint64 total) {
             add(plainPicture, plainOffset, false);
             continue;
         }
-        bool isJpeg = chapter.imageData.startsWith("\xff\xd8");
-        QByteArray picture = isJpeg ? chapter.imageData : jpegOf(QImage::fromData(chapter.imageData));
+        QByteArray picture = chapterPictureOf(chapter.imageData);
         add(picture, m_document.addMedia(picture), true);
     }
     setTrackSamples(m_document.movie(), *trackWithID(m_document.movie(), trackID), samples);

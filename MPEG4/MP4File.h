@@ -57,6 +57,8 @@ public:
     std::optional<QList<MP4Chapter>> chapters() const;
     /// They must be sorted by position. None removes the list.
     bool setChapters(const QList<MP4Chapter> &chapters);
+    /// As a chapter keeps it: JPEG data as they are, others as JPEG.
+    static QByteArray chapterPictureOf(const QByteArray &picture);
     /// Null when there is none.
     MP4Subtitle subtitle() const;
     /// Null or one without segments removes it.

@@ -3,6 +3,8 @@
 #include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
 
+#include <QStringDecoder>
+
 namespace {
 constexpr quint32 millisecondsPerSecond = 1000;
 constexpr qsizetype longestText = 0xffff;
@@ -23,7 +25,10 @@ QByteArray textSample(const QByteArray &text) {
 QByteArray textOf(const QByteArray &sample) {
     BigEndianReader reader(sample);
     qsizetype length = reader.u16();
-    return reader.bytes(std::min(length, reader.left())).toByteArray();
+    const QByteArray text = reader.bytes(std::min(length, reader.left())).toByteArray();
+    // Other programs also write UTF-16, which begins with the order of its bytes.
+    const bool isWide = text.startsWith("\xfe\xff") || text.startsWith("\xff\xfe");
+    return isWide ? QString(QStringDecoder(QStringDecoder::Utf16)(text)).toUtf8() : text;
 }
 
 /// What both kinds of sample description begin with.

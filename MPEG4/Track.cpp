@@ -10,6 +10,11 @@ constexpr quint32 inMovieAndEnabled = 3;
 // The three letters of "und", five bits each.
 constexpr quint16 undeterminedLanguage = 0x55c4;
 
+/// All bits set stand for that.
+bool isUnknown(quint64 duration, bool isWide) {
+    return duration == (isWide ? UINT64_MAX : UINT32_MAX);
+}
+
 /// Timescale and duration stand behind the two dates in "mvhd" and "mdhd".
 struct TimeFields {
     explicit TimeFields(const Box *header)
@@ -20,8 +25,7 @@ struct TimeFields {
         if (!header)
             return 0;
         quint64 value = isWide ? header->u64At(24) : header->u32At(16);
-        // All bits set stand for "unknown".
-        return value == (isWide ? UINT64_MAX : UINT32_MAX) ? 0 : value;
+        return isUnknown(value, isWide) ? 0 : value;
     }
     const Box *header;
     bool isWide;
@@ -139,7 +143,9 @@ quint64 trackDuration(const Box &track) {
     const Box *header = track.find("tkhd");
     if (!header)
         return 0;
-    return header->version() == 1 ? header->u64At(28) : header->u32At(20);
+    const bool isWide = header->version() == 1;
+    const quint64 duration = isWide ? header->u64At(28) : header->u32At(20);
+    return isUnknown(duration, isWide) ? 0 : duration;
 }
 
 void setTrackDuration(Box &track, quint64 duration) {

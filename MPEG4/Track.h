@@ -31,7 +31,7 @@ BoxType trackTypeOf(const Box &track);
 BoxType sampleFormatOf(const Box &track);
 quint32 trackTimescale(const Box &track);
 quint64 mediaDuration(const Box &track);
-/// In the movie's timescale.
+/// In the movie's timescale; 0 when the track doesn't tell.
 quint64 trackDuration(const Box &track);
 void setTrackDuration(Box &track, quint64 duration);
 void setTrackFlags(Box &track, quint32 flags);

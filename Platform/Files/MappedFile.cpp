@@ -9,11 +9,13 @@
 #include <cstdlib>
 
 #include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 namespace {
-/// What is read of a foreign file into memory; anything longer goes through a copy on the disk.
+/// What is read into memory; anything longer goes through a copy on the disk.
 constexpr qint64 longestRead = 16 << 20;
 
 /// Reads exactly `size` bytes.
@@ -44,8 +46,9 @@ int copyPrivately(int file, qint64 offset, qint64 length) {
         if (copy >= 0)
             ::unlink(name.constData());
     }
-    if (copy < 0)
-        return -1;
+    // Some file systems let both share the bytes until one changes.
+    if (copy < 0 || (offset == 0 && ::ioctl(copy, FICLONE, file) == 0))
+        return copy;
     QByteArray buffer(std::min<qint64>(length, 1 << 20), Qt::Uninitialized);
     while (length > 0) {
         const qint64 size = std::min<qint64>(length, buffer.size());
@@ -62,14 +65,12 @@ int copyPrivately(int file, qint64 offset, qint64 length) {
 }
 
 /// Null, with errno set, on failure.
-std::shared_ptr<const char> map(int file, qint64 offset, qint64 length) {
-    const qint64 skipped = offset % ::sysconf(_SC_PAGESIZE);
-    const size_t size = static_cast<size_t>(length + skipped);
-    void *memory = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, offset - skipped);
+std::shared_ptr<const char> map(int file, qint64 length) {
+    const size_t size = static_cast<size_t>(length);
+    void *memory = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
     if (memory == MAP_FAILED)
         return nullptr;
-    return {static_cast<const char *>(memory) + skipped,
-        [memory, size](const char *) { ::munmap(memory, size); }};
+    return {static_cast<const char *>(memory), [memory, size](const char *) { ::munmap(memory, size); }};
 }
 } // namespace
 
@@ -100,14 +101,13 @@ MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qi
         fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
         return {};
     }
-    const bool isOurs = liesIn(name, Containers::home().toUtf8());
     MappedFile result;
-    if (length > 0 && (isOurs || length > longestRead)) {
-        const int source = isOurs ? file : copyPrivately(file, offset, length);
-        if (const auto bytes = source < 0 ? nullptr : map(source, isOurs ? offset : 0, length))
+    if (length > longestRead) {
+        const int copy = copyPrivately(file, offset, length);
+        if (const auto bytes = copy < 0 ? nullptr : map(copy, length))
             result = MappedFile(bytes, bytes.get(), length);
-        if (!isOurs && source >= 0)
-            ::close(source);
+        if (copy >= 0)
+            ::close(copy);
     } else {
         QByteArray bytes(length, Qt::Uninitialized);
         if (readAt(file, bytes.data(), length, offset))

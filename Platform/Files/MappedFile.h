@@ -6,11 +6,11 @@
 
 #include <memory>
 
-/// Read-only bytes, mostly those of a file, which are then not read before they are needed.
+/// Read-only bytes, mostly those that a file had when it was opened.
 ///
-/// A value: copies and slices share the bytes and keep them. A file of our own is mapped, since our writers
-/// replace files and never shorten them in place; any other one is read, since a mapped file that another
-/// program cuts short would end ours.
+/// A value: copies and slices share the bytes and keep them. They are read into memory, or, if they are many,
+/// into a file that nobody else knows and that is mapped: a mapped file that anyone cuts short, as saving a
+/// memo does, would end the program.
 class MappedFile {
 public:
     /// Null: not even empty.

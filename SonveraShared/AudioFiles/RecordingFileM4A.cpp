@@ -44,6 +44,29 @@ QVariantMap metadataIn(const QList<MP4MetadataItem> &items) {
     return metadata;
 }
 
+/// Replaces an item of ours, which comes last then. Others may have several of one key.
+void setItem(QList<MP4MetadataItem> &items, const MP4MetadataItem &item) {
+    items.removeIf([&](const MP4MetadataItem &old) {
+        return old.key() == item.key() && old.keySpace() == item.keySpace();
+    });
+    items.append(item);
+}
+
+bool isCover(const MP4MetadataItem &item) {
+    return item.key() == coverKey && item.keySpace() == MP4MetadataItem::itunesKeySpace;
+}
+
+/// Whether the covers are but pictures of these bookmarks.
+bool haveCoverOfBookmarks(const QList<MP4MetadataItem> &items, const QList<MP4Chapter> &chapters) {
+    return std::all_of(items.begin(), items.end(), [&](const MP4MetadataItem &item) {
+        if (!isCover(item))
+            return true;
+        const QByteArray picture = MP4File::chapterPictureOf(item.dataValue());
+        return std::any_of(chapters.begin(), chapters.end(),
+            [&](const MP4Chapter &chapter) { return !picture.isEmpty() && chapter.imageData == picture; });
+    });
+}
+
 /// One for each bookmark, or nothing.
 QStringList identifiersIn(const QList<MP4MetadataItem> &items) {
     auto item = std::find_if(
@@ -81,13 +104,13 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
         bool isKept = !value.isValid() && std::any_of(items.begin(), items.end(),
                                               [&](const MP4MetadataItem &item) { return item.key() == key; });
         if (!isKept)
-            items.append({key, MP4MetadataItem::itunesKeySpace, value});
+            setItem(items, {key, MP4MetadataItem::itunesKeySpace, value});
     };
     add(titleKey, metadata.value(RecordingFileMetadataKeyTitle));
     add(dateKey, metadata.value(RecordingFileMetadataKeyDate));
     add(encoderKey, QStringLiteral("Sonvera"));
-    items.append({dictionaryKey, ownKeySpace, storedFormOf(metadata)});
-    file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
+    setItem(items, {dictionaryKey, ownKeySpace, storedFormOf(metadata)});
+    file->setMetadata(items);
     // In place: a new title must not cost writing the memo anew.
     file->setOptimizeNeeded(false);
     return file->close(error);
@@ -123,18 +146,17 @@ bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error
         if (cover.isEmpty())
             cover = picture;
     }
+    auto items = file->metadata();
+    // One that somebody chose stays.
+    const bool ownsCover = haveCoverOfBookmarks(items, file->chapters().value_or(QList<MP4Chapter>()));
     if (!file->setChapters(chapters))
         return setFileTypeNotSupportedError(error);
-    auto items = file->metadata();
-    items.append({identifiersKey, ownKeySpace, storedFormOf(identifiers)});
-    if (cover.isEmpty()) {
-        items.removeIf([](const MP4MetadataItem &item) {
-            return item.key() == coverKey && item.keySpace() == MP4MetadataItem::itunesKeySpace;
-        });
-    } else {
+    setItem(items, {identifiersKey, ownKeySpace, storedFormOf(identifiers)});
+    if (ownsCover)
+        items.removeIf(isCover);
+    if (ownsCover && !cover.isEmpty())
         items.append({coverKey, MP4MetadataItem::itunesKeySpace, cover});
-    }
-    file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
+    file->setMetadata(items);
     return file->close(error);
 }
 

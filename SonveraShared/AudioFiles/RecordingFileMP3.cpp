@@ -3,6 +3,7 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Files/FileTree.h"
+#include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
 #include <id3v2header.h>
@@ -15,11 +16,9 @@ const char *const titleFrame = "TIT2";
 const char *const dateFrame = "TDRC";
 const char *const encoderFrame = "TSSE";
 const char *const userFrame = "TXXX";
+constexpr qsizetype largestTag = (1 << 28) - 1;
 const QString dictionaryName = QStringLiteral("com.vexmora.Sonvera.infoDictionary");
 
-TagLib::String tagText(const QString &text) {
-    return {text.toStdString(), TagLib::String::UTF8};
-}
 QString textOf(const TagLib::String &text) {
     return QString::fromStdString(text.to8Bit(true));
 }
@@ -47,9 +46,14 @@ std::optional<Date> dateIn(const QString &text) {
     return Date::fromDateTime(dateTime);
 }
 
-QVariantMap metadataIn(const TagLib::ID3v2::Tag &tag) {
+QVariantMap metadataIn(TagLib::MPEG::File &file) {
     QVariantMap metadata;
-    if (QString title = textIn(tag, titleFrame); !title.isNull())
+    const TagLib::ID3v2::Tag &tag = *file.ID3v2Tag(true);
+    QString title = textIn(tag, titleFrame);
+    // Tags of other kinds count where that one says nothing.
+    if (title.isEmpty() && !file.tag()->title().isEmpty())
+        title = textOf(file.tag()->title());
+    if (!title.isNull())
         metadata.insert(RecordingFileMetadataKeyTitle, title);
     if (auto date = dateIn(textIn(tag, dateFrame)))
         metadata.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*date));
@@ -59,28 +63,48 @@ QVariantMap metadataIn(const TagLib::ID3v2::Tag &tag) {
     return metadata;
 }
 
-/// A null text removes the frame.
-void setText(TagLib::ID3v2::Tag &tag, const char *frame, const QString &text) {
-    tag.removeFrames(frame);
-    if (text.isNull())
-        return;
-    auto added = new TagLib::ID3v2::TextIdentificationFrame(frame, TagLib::String::UTF8);
-    added->setText(tagText(text));
-    tag.addFrame(added);
+/// What tags of other kinds say, as an ID3v2 tag.
+QByteArray convertedTag(const TagLib::MPEG::File &file) {
+    TagLib::ID3v2::Tag tag;
+    TagLib::Tag::duplicate(file.tag(), &tag);
+    const TagLib::ByteVector bytes = tag.render();
+    return {bytes.data(), qsizetype(bytes.size())};
 }
 
-void setMetadata(TagLib::ID3v2::Tag &tag, const QVariantMap &metadata) {
-    setText(tag, titleFrame, metadata.value(RecordingFileMetadataKeyTitle).toString());
+void setMetadata(ID3Frames &tag, const QVariantMap &metadata) {
+    const bool isShort = tag.version() == 2;
+    const auto set = [&](const char *identifier, const QString &text) {
+        tag.remove(identifier);
+        tag.addText(identifier, text);
+    };
+    if (const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString(); !title.isNull())
+        set(isShort ? "TT2" : titleFrame, title);
     // A year alone is none of our dates, but stays.
-    if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDate(date))
-        setText(tag, dateFrame, date.value<Date>().toDateTime().toUTC().toString(u"yyyy-MM-dd'T'HH:mm:ss"));
-    setText(tag, encoderFrame, QStringLiteral("Sonvera"));
-    while (auto old = dictionaryFrameIn(tag))
-        tag.removeFrame(old);
-    auto dictionary = new TagLib::ID3v2::UserTextIdentificationFrame(TagLib::String::UTF8);
-    dictionary->setDescription(tagText(dictionaryName));
-    dictionary->setText(tagText(QString::fromUtf8(storedFormOf(metadata))));
-    tag.addFrame(dictionary);
+    if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDate(date)) {
+        const QDateTime time = date.value<Date>().toDateTime().toUTC();
+        if (tag.version() == 4) {
+            set(dateFrame, time.toString(u"yyyy-MM-dd'T'HH:mm:ss"));
+        } else {
+            set(isShort ? "TYE" : "TYER", time.toString(u"yyyy"));
+            set(isShort ? "TDA" : "TDAT", time.toString(u"ddMM"));
+            set(isShort ? "TIM" : "TIME", time.toString(u"HHmm"));
+        }
+    }
+    set(isShort ? "TSS" : encoderFrame, QStringLiteral("Sonvera"));
+    tag.removeUserText(dictionaryName);
+    tag.addText(isShort ? "TXX" : userFrame, QString::fromUtf8(storedFormOf(metadata)), dictionaryName);
+}
+
+/// The old tag at the end of a file, where it has one, which some players read first.
+bool setOldTitle(DiskFile &file, const QString &title, Error *error) {
+    constexpr quint64 tagSize = 128;
+    constexpr qsizetype titleSize = 30;
+    const quint64 size = file.size();
+    if (title.isNull() || size < tagSize || file.readAt(size - tagSize, 3) != "TAG")
+        return true;
+    // One that it can't hold is better none than wrong.
+    const QByteArray text = QString::fromLatin1(title.toLatin1()) == title ? title.toLatin1() : QByteArray();
+    return file.writeAt(size - tagSize + 3, text.leftJustified(titleSize, '\0', true), error);
 }
 } // namespace
 
@@ -88,7 +112,7 @@ QVariantMap RecordingFileMP3::loadMetadataAndReturnError(Error *error) {
     if (!hasFileURL(error))
         return {};
     TagLib::MPEG::File file(systemPath(fileURL().path()).constData(), false);
-    return file.isValid() && file.hasID3v2Tag() ? metadataIn(*file.ID3v2Tag()) : QVariantMap();
+    return file.isValid() ? metadataIn(file) : QVariantMap();
 }
 
 bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
@@ -101,14 +125,20 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     TagLib::MPEG::File file(systemPath(path).constData(), false);
     if (!file.isValid())
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
-    bool hasTag = old.readAt(0, 3) == "ID3";
-    quint64 audioOffset = hasTag ? file.ID3v2Tag()->header()->completeTagSize() : 0;
-    bool isOldVersion = hasTag && file.ID3v2Tag()->header()->majorVersion() < 4;
-    TagLib::ID3v2::Tag &tag = *file.ID3v2Tag(true);
-    QVariantMap metadata = metadataIn(tag);
+    const bool hasTag = old.readAt(0, 3) == "ID3" && file.hasID3v2Tag();
+    const quint64 audioOffset = hasTag ? file.ID3v2Tag()->header()->completeTagSize() : 0;
+    ID3Frames tag;
+    const QByteArray oldTag = hasTag ? old.readAt(0, audioOffset, error) : convertedTag(file);
+    if (oldTag.isNull())
+        return false;
+    if (!tag.parse(oldTag))
+        return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));
+    QVariantMap metadata = metadataIn(file);
     metadata.insert(changes);
     setMetadata(tag, metadata);
-    TagLib::ByteVector bytes = tag.render(isOldVersion ? TagLib::ID3v2::v3 : TagLib::ID3v2::v4);
+    const QByteArray bytes = tag.toBytes();
+    if (bytes.size() > largestTag)
+        return fail(error, Error::fromErrno(EFBIG, path, true));
 
     // The library would move the sound inside the file, and a crash would tear it.
     auto &files = FileManager::defaultManager();
@@ -117,8 +147,9 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
         return false;
     quint64 size = old.size();
     bool isSaved = audioOffset <= size && written.open(temporary, DiskFile::Mode::Writing, error) &&
-                   written.writeAt(0, QByteArrayView(bytes.data(), bytes.size()), error) &&
-                   written.copyFrom(old, audioOffset, size - audioOffset, bytes.size(), error) &&
+                   written.writeAt(0, bytes, error) &&
+                   written.copyFrom(old, audioOffset, size - audioOffset, quint64(bytes.size()), error) &&
+                   setOldTitle(written, metadata.value(RecordingFileMetadataKeyTitle).toString(), error) &&
                    files.replaceItem(path, temporary, error);
     if (!isSaved)
         files.removeItem(temporary);

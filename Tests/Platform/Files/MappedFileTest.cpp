@@ -36,10 +36,9 @@ TEST(MappedFileTest, ChecksRangesAndKeepsTheBytes) {
     EXPECT_TRUE(MappedFile::open(foreign.path()).isNull());
 }
 
-TEST(MappedFileTest, OutlivesAForeignFileThatIsCutShort) {
-    QTemporaryDir folder;
-    const QString path = folder.filePath("data");
+TEST(MappedFileTest, OutlivesAFileThatIsCutShort) {
     for (const int size : {100000, 20 << 20}) {
+        const QString path = Containers::documents() + "/data";
         ASSERT_TRUE(FileManager::defaultManager().writeFile("y" + QByteArray(size, 'x'), path));
         const MappedFile file = MappedFile::open(path, nullptr, 1);
         ASSERT_EQ(::truncate(path.toUtf8().constData(), 0), 0);
