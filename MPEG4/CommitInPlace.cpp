@@ -179,15 +179,17 @@ void Mpeg4Document::layOut(Box &movie) {
     Box userData = std::move(*place);
     movie.children.erase(place);
     userData.removeChildren(fourCharCode("free"));
+    // Some programs read no further than to a list of QuickTime's own.
+    place = std::find_if(movie.children.begin(), movie.children.end(),
+        [](const Box &child) { return child.type == fourCharCode("meta"); });
     if (userData.size() > largestDoubledUserData) {
-        movie.children.push_back(std::move(userData));
+        movie.children.insert(place, std::move(userData));
         return;
     }
     quint64 size = (userData.size() + spareRoom + roomStep - 1) / roomStep * roomStep;
     pad(userData, size - userData.size());
-    movie.children.push_back({.type = fourCharCode("free")});
-    movie.children.push_back(std::move(userData));
-    pad(movie, size + 8);
+    const Box hiding{.type = fourCharCode("free"), .content = QByteArray(static_cast<qsizetype>(size), '\0')};
+    movie.children.insert(place, {{.type = fourCharCode("free")}, std::move(userData), hiding});
 }
 
 /// Replaces the user data alone, where the movie has a place for it.

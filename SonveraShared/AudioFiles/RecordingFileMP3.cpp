@@ -71,7 +71,7 @@ QByteArray convertedTag(const TagLib::MPEG::File &file) {
     return {bytes.data(), qsizetype(bytes.size())};
 }
 
-void setMetadata(ID3Frames &tag, const QVariantMap &metadata) {
+void setMetadata(ID3Frames &tag, const QVariantMap &metadata, bool isDateNew) {
     const bool isShort = tag.version() == 2;
     const auto set = [&](const char *identifier, const QString &text) {
         tag.remove(identifier);
@@ -79,8 +79,8 @@ void setMetadata(ID3Frames &tag, const QVariantMap &metadata) {
     };
     if (const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString(); !title.isNull())
         set(isShort ? "TT2" : titleFrame, title);
-    // A year alone is none of our dates, but stays.
-    if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDate(date)) {
+    // Others keep a date in less detail, which must not be made up.
+    if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDateNew && isDate(date)) {
         const QDateTime time = date.value<Date>().toDateTime().toUTC();
         if (tag.version() == 4) {
             set(dateFrame, time.toString(u"yyyy-MM-dd'T'HH:mm:ss"));
@@ -135,7 +135,7 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));
     QVariantMap metadata = metadataIn(file);
     metadata.insert(changes);
-    setMetadata(tag, metadata);
+    setMetadata(tag, metadata, changes.contains(RecordingFileMetadataKeyDate));
     const QByteArray bytes = tag.toBytes();
     if (bytes.size() > largestTag)
         return fail(error, Error::fromErrno(EFBIG, path, true));

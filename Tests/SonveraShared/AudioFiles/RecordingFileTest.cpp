@@ -1,4 +1,5 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "MPEG4/ChapterList.h"
 #include "MPEG4/MP4File.h"
 #include "MPEG4/Track.h"
 #include "Platform/Audio/Riff.h"
@@ -13,6 +14,8 @@
 #include <QBuffer>
 #include <QDir>
 #include <QTemporaryDir>
+
+#include <sys/xattr.h>
 
 namespace {
 const Date recorded(600'000'000.25);
@@ -158,6 +161,95 @@ TEST_F(RecordingFileTest, ATitleLeavesTheYearOfOtherPrograms) {
         QByteArray year = outputOf("ffprobe",
             {"-v", "error", "-show_entries", "format_tags=date", "-of", "csv=p=0", file->fileURL().path()});
         EXPECT_EQ(year.trimmed(), "2019") << name;
+    }
+}
+
+TEST_F(RecordingFileTest, KeepsAllFramesAndOldTagsOfMP3Files) {
+    auto file = make("memo.mp3", {"-id3v2_version", "3"});
+    const QString path = file->fileURL().path();
+    QByteArray contents = FileManager::defaultManager().contentsOfFile(path);
+    // Frames that version 3 of the tag doesn't know, one that nobody does, and one with what looks like
+    // sound.
+    constexpr char raw[] = "TSOA\0\0\0\3\0\0\0so"
+                           "RVA2\0\0\0\2\0\0r\0"
+                           "XYZ9\0\0\0\1\100\0!"
+                           "PRIV\0\0\0\5\0\0o\0\377\0\340";
+    const QByteArray frames(raw, sizeof raw - 1);
+    QByteArray old =
+        QByteArray("TAGOld title").leftJustified(33, '\0') + QByteArray("Singer").leftJustified(95, '\0');
+    contents = "ID3\3" + QByteArray(5, '\0') + char(frames.size()) + frames +
+               contents.mid(contents.indexOf("\xff\xfb")) + old;
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(contents, path));
+    EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), "Old title");
+    ASSERT_TRUE(file->saveMetadata({{"title", "New"}}));
+    ASSERT_TRUE(file->saveMetadata({{"star", 1}}));
+    const QByteArray saved = FileManager::defaultManager().contentsOfFile(path);
+    EXPECT_TRUE(saved.contains(frames));
+    EXPECT_EQ(saved.last(128), old.replace(3, 9, QByteArray("New").leftJustified(9, '\0')));
+    EXPECT_EQ(saved.count("infoDictionary") + saved.count(QByteArray("i\0n\0f\0o\0D\0", 10)), 1);
+
+    // Without a newer tag, what the old one says goes into it.
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(contents.mid(contents.indexOf("\xff\xfb")), path));
+    ASSERT_TRUE(file->saveMetadata({{"star", 1}}));
+    const QByteArray tag = FileManager::defaultManager().contentsOfFile(path).first(1000);
+    EXPECT_TRUE(tag.contains("Old title") && tag.contains("Singer"));
+}
+
+TEST_F(RecordingFileTest, KeepsWhatOthersAddedToAnM4AFile) {
+    auto memo = make("memo.m4a");
+    const QByteArray path = memo->fileURL().path().toUtf8();
+    const QByteArray cover = "\xff\xd8 a photo";
+    auto file = MP4File::fileForUpdatingURL(memo->fileURL());
+    file->setMetadata({{"covr", "itsk", cover}, {"@ART", "itsk", "one"}, {"@ART", "itsk", "two"}});
+    file->setChapters({{0, "x", {}}, {10, "y", {}}});
+    // Titles in UTF-16, and a track that doesn't know its length.
+    Mpeg4Document &document = file->document();
+    const quint32 chapters = MP4FindChapterTrack(&document);
+    Box &movie = document.movie();
+    auto samples = *readSamples(*sampleTableOf(*trackWithID(movie, chapters)));
+    const QByteArray title("\0\6\xfe\xff\0\xe9\x8a\x9e", 8);
+    samples[0].offset = document.addMedia(title);
+    samples[0].size = quint32(title.size());
+    setTrackSamples(movie, *trackWithID(movie, chapters), samples);
+    tracksOf(movie).front()->find("tkhd")->setU32At(20, UINT32_MAX);
+    ASSERT_TRUE(file->close());
+    ASSERT_EQ(::setxattr(path.constData(), "user.xdg.tags", "holiday", 7, 0), 0);
+
+    auto list = memo->loadBookmarksAndReturnError();
+    EXPECT_EQ(list->bookmarks().value(0)->text(), u"é語"_qs);
+    for (const QByteArray &bookmarkPicture : {picture(), QByteArray()}) {
+        ASSERT_TRUE(memo->saveBookmarks(
+            *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(1, "a", bookmarkPicture)})));
+        ASSERT_TRUE(memo->saveMetadata({{"title", "x"}}));
+    }
+    file = MP4File::fileForReadingFromURL(memo->fileURL());
+    QStringList artists;
+    for (const MP4MetadataItem &item : file->metadata()) {
+        if (item.key() == "@ART")
+            artists.append(item.stringValue());
+        if (item.key() == "covr") {
+            EXPECT_EQ(item.dataValue(), cover);
+            artists.append("cover");
+        }
+    }
+    EXPECT_EQ(artists, QStringList({"cover", "one", "two"}));
+    EXPECT_NEAR(
+        double(movieDuration(file->document().movie())) / movieTimescale(file->document().movie()), 30, 0.1);
+    char tags[10];
+    EXPECT_EQ(::getxattr(path.constData(), "user.xdg.tags", tags, sizeof tags), 7);
+}
+
+TEST_F(RecordingFileTest, ACoverOfABookmarkGoesWithIt) {
+    auto memo = make("memo.m4a");
+    const auto covers = [&] {
+        const auto items = MP4File::fileForReadingFromURL(memo->fileURL())->metadata();
+        return std::count_if(
+            items.begin(), items.end(), [](const auto &item) { return item.key() == "covr"; });
+    };
+    for (const auto &[image, count] : {std::pair(picture(), 1), {QByteArray(), 0}}) {
+        ASSERT_TRUE(memo->saveBookmarks(
+            *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(1, "a", image)})));
+        EXPECT_EQ(covers(), count);
     }
 }
 
