@@ -42,7 +42,9 @@ int sampleRateOf(const RiffFile &file) {
     return file.format().sampleRate > 0 ? int(file.format().sampleRate) : unknownSampleRate;
 }
 
-QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate) {
+/// `old` are those in the file. A marker that stays at its place keeps its number, on which other programs
+/// hang notes.
+QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate, const QList<RiffMarker> &old) {
     QList<RiffMarker> markers;
     QSet<qint32> taken;
     QList<qsizetype> unnumbered;
@@ -62,6 +64,17 @@ QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate) {
         }
         markers.append(marker);
     }
+    QHash<quint32, qint32> numbers;
+    for (const RiffMarker &marker : old)
+        numbers.insert(quint32(marker.framePosition), marker.identifier);
+    unnumbered.removeIf([&](qsizetype index) {
+        const auto number = numbers.constFind(quint32(markers[index].framePosition));
+        if (number == numbers.cend() || taken.contains(*number))
+            return false;
+        markers[index].identifier = *number;
+        taken.insert(*number);
+        return true;
+    });
     // The others take their place in the list, or the next number that is free.
     qint32 next = 0;
     for (qsizetype index : unnumbered) {
@@ -167,10 +180,11 @@ bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error
     if (!open(file, true, error))
         return false;
     const QByteArray payload = payloadOf(variantOf(bookmarks.copy()));
-    const auto markers = markersOf(bookmarks, sampleRateOf(file));
+    const auto old = file.markers();
+    const auto markers = markersOf(bookmarks, sampleRateOf(file), old);
     // Beside the new list, old markers would look like another program's additions.
-    bool isSaved = file.markers() == markers ? file.setChunk(bookmarksChunk, payload, error)
-                                             : file.setChunkWithoutMarkers(bookmarksChunk, payload, error);
+    bool isSaved = old == markers ? file.setChunk(bookmarksChunk, payload, error)
+                                  : file.setChunkWithoutMarkers(bookmarksChunk, payload, error);
     if (!isSaved)
         return false;
     // The bookmarks are saved; markers that can't be written are told, but no failure.

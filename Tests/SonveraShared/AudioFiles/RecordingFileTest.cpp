@@ -281,6 +281,10 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     EXPECT_EQ(merged[3]->uid(), "unnamed");
     EXPECT_EQ(merged[3]->imageData(), picture());
     EXPECT_EQ(merged[4]->text(), "new");
+    // Other programs' notes belong to its number.
+    ASSERT_TRUE(file->saveBookmarks(*BookmarkList::listWithBookmarks(merged)));
+    ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::Read));
+    EXPECT_EQ(riff.markers().last(), (RiffMarker{9, 25 * 44100.0, "new"}));
 
     ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
     ASSERT_TRUE(riff.setChunk(fourCharCode("SVbl"), {}));
