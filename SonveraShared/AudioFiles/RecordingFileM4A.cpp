@@ -77,6 +77,67 @@ QStringList identifiersIn(const QList<MP4MetadataItem> &items) {
     return std::all_of(identifiers.begin(), identifiers.end(), isText) ? QVariant(identifiers).toStringList()
                                                                        : QStringList();
 }
+/// What a memo's file holds beside its sound.
+struct Content {
+    explicit Content(const Url &url) {
+        if (const auto file = MP4File::fileForReadingFromURL(url)) {
+            metadata = file->metadata();
+            chapters = file->chapters().value_or(QList<MP4Chapter>());
+            subtitle = file->subtitle();
+        }
+    }
+
+    QList<MP4MetadataItem> metadata;
+    QList<MP4Chapter> chapters;
+    MP4Subtitle subtitle;
+};
+
+/// Damaged files give anything for a text.
+bool isLegible(QStringView text) {
+    return std::all_of(text.begin(), text.end(), [](QChar letter) {
+        return letter != QChar::ReplacementCharacter && (letter >= u' ' || letter.isSpace());
+    });
+}
+
+bool areWhole(const QList<MP4Chapter> &chapters) {
+    for (qsizetype i = 0; i < chapters.size(); ++i)
+        if (!isLegible(chapters[i].title) || (i > 0 && chapters[i].position <= chapters[i - 1].position))
+            return false;
+    return true;
+}
+
+/// Gives a repaired file back what could still be read of the damaged one and didn't survive.
+bool restoreContent(const Url &url, const Content &old, Error *error) {
+    const Content repaired(url);
+    const auto positions = [](const QList<MP4Chapter> &chapters) {
+        QList<double> positions;
+        for (const MP4Chapter &chapter : chapters)
+            positions.append(chapter.position);
+        return positions;
+    };
+    const bool isMetadataLost = repaired.metadata.isEmpty() && !old.metadata.isEmpty();
+    const bool areChaptersLost = !old.chapters.isEmpty() && areWhole(old.chapters) &&
+                                 (repaired.chapters.size() < old.chapters.size() ||
+                                     (repaired.chapters.size() == old.chapters.size() &&
+                                         positions(repaired.chapters) != positions(old.chapters)));
+    const auto segments = old.subtitle.segments();
+    const bool isSubtitleLost =
+        repaired.subtitle.isEmpty() && !old.subtitle.isEmpty() &&
+        std::all_of(segments.begin(), segments.end(),
+            [](const MP4SubtitleSegment &segment) { return isLegible(segment.substring); });
+    if (!isMetadataLost && !areChaptersLost && !isSubtitleLost)
+        return true;
+    const auto file = MP4File::fileForUpdatingURL(url, error);
+    if (!file)
+        return false;
+    if (isMetadataLost)
+        file->setMetadata(old.metadata);
+    if (areChaptersLost)
+        file->setChapters(old.chapters);
+    if (isSubtitleLost)
+        file->setSubtitle(old.subtitle);
+    return file->close(error);
+}
 } // namespace
 
 std::shared_ptr<MP4File> RecordingFileM4A::fileForReading(Error *error) const {
@@ -201,7 +262,8 @@ bool RecordingFileM4A::needsRepair() const {
 }
 
 bool RecordingFileM4A::repairFileAtURL(const Url &url, Error *error) {
+    const Content old(url);
     return runRepair([&](const auto &callback) {
         return M4ARepair(url.path(), callback, quint32(expectedSampleRate()), error);
-    });
+    }) && restoreContent(url, old, error);
 }

@@ -62,6 +62,10 @@ static quint32 numberTracks(SalvagedMovie &old, std::vector<MediaDescription> &r
     for (MediaDescription &track : rebuilt)
         if (track.kind == MediaKind::Sound)
             track.chapterReferences = chapters;
+    for (SalvagedTrack &track : old.tracks)
+        if (track.isRenewed && !track.atom.find("tref"))
+            for (quint32 chapter : chapters)
+                addReference(track.atom, fourCharCode("chap"), chapter);
     return *taken.rbegin() + 1;
 }
 
@@ -207,6 +211,7 @@ static bool updateSound(SalvagedMovie &old, const MediaDescription *found) {
         for (size_t i = 0; i < foundCount; ++i)
             samples.push_back({.offset = found->sampleOffsets[i], .size = found->sampleSizes[i]});
         setSoundSamples(*sound, samples, old.timeScale);
+        sound->isRenewed = true;
         return true;
     }
     if (!sound->isTimed)
@@ -297,6 +302,7 @@ bool repairMovie(M4AFile &file, SalvagedParts parts, const RepairProgress &progr
         old.timeScale = rebuilt.empty() ? sound->sampleRate : rebuilt.front().sampleRate;
     if (!updateSound(old, rebuilt.empty() ? nullptr : &rebuilt.front()))
         return keep();
+    followMedia(file.stream, MovedMedia(file, rebuilt, progress), &old, progress);
     if (const SalvagedTrack *kept = old.sound()) {
         file.duration = playedDuration(kept->atom, old.timeScale);
         file.frameCount = kept->samples.size();

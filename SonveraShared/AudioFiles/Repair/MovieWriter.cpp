@@ -73,7 +73,7 @@ static Box gmhdAtom() {
             {.type = fourCharCode("text"), .content = matrix}}};
 }
 
-static Box dinfAtom() {
+Box dinfAtom() {
     const Box sameFile{.type = fourCharCode("url "), .content = BigEndianWriter().u32(1)};
     const Box references{
         .type = fourCharCode("dref"), .content = BigEndianWriter().u32(0).u32(1).bytes(sameFile.toBytes())};

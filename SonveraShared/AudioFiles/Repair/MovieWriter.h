@@ -32,5 +32,8 @@ struct MediaDescription {
 /// A movie atom with a track for each description, in their order.
 Box movieAtom(const MediaDescription &movie, const std::vector<MediaDescription> &tracks);
 
+/// Says that a track's samples lie in its own file.
+Box dinfAtom();
+
 /// The index of ISO/IEC 14496-3 for a rate; 15 for one without.
 quint8 sampleRateIndexOf(quint32 sampleRate);

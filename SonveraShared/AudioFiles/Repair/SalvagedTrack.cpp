@@ -71,12 +71,6 @@ static MediaKind kindOf(quint32 handler, const Box &descriptions) {
     }
 }
 
-static bool areDescriptionsWhole(const Box &table) {
-    const Box *descriptions = table.find("stsd");
-    return descriptions && !descriptions->children.empty() &&
-           descriptions->u32At(4) == descriptions->children.size();
-}
-
 // Players refuse a whole file for a table that claims more rows than it has.
 static bool areTablesWhole(const Box &table) {
     const struct {
@@ -99,6 +93,21 @@ static bool areTablesWhole(const Box &table) {
     return runCount > 0 && runs->u32At(qsizetype(runCount) * 12 - 4) <= readChunkOffsets(table).size();
 }
 
+// How many samples the chunks take, as the runs of them say.
+static quint64 chunkCapacity(const Box &table) {
+    const Box &runs = *table.find("stsc");
+    const auto valueAt = [&](quint32 run, int column) {
+        return quint64(runs.u32At(8 + qsizetype(run) * 12 + column * 4));
+    };
+    const quint32 count = runs.u32At(4);
+    quint64 capacity = 0;
+    for (quint32 run = 0; run < count; ++run) {
+        const quint64 next = run + 1 < count ? valueAt(run + 1, 0) : readChunkOffsets(table).size() + 1;
+        capacity += next > valueAt(run, 0) ? (next - valueAt(run, 0)) * valueAt(run, 1) : 0;
+    }
+    return capacity;
+}
+
 static bool areReferencesWhole(const Box *references) {
     if (!references)
         return false;
@@ -112,15 +121,15 @@ static bool areReferencesWhole(const Box *references) {
     return count > 0 && reader.ok();
 }
 
-// Reads a track but for its samples. False when it isn't well formed.
-static bool readDescription(SalvagedTrack *track) {
-    const Box &atom = track->atom;
+// Reads a track but for its samples, and corrects what players refuse. False when it isn't well formed.
+static bool readDescription(SalvagedTrack *track, bool *isChanged) {
+    Box &atom = track->atom;
     const Box *header = atom.find("tkhd");
     const Box *mediaHeader = atom.find("mdia.mdhd");
     const Box *handler = atom.find("mdia.hdlr");
-    const Box *table = atom.find("mdia.minf.stbl");
-    if (!header || !mediaHeader || !handler || !table || !areDescriptionsWhole(*table) ||
-        !areReferencesWhole(atom.find("mdia.minf.dinf.dref")))
+    Box *table = atom.find("mdia.minf.stbl");
+    Box *descriptions = table ? table->find("stsd") : nullptr;
+    if (!header || !mediaHeader || !handler || !descriptions || descriptions->children.empty())
         return false;
     if (header->version() > 1 || mediaHeader->version() > 1)
         return false;
@@ -133,11 +142,24 @@ static bool readDescription(SalvagedTrack *track) {
     track->kind = kindOf(type, *table->find("stsd"));
     if (const Box *esds = table->find("stsd.mp4a.esds"))
         readAudioConfiguration(*esds, track);
-    return !table->find("stsd.mp4a") || track->objectType != 0;
+    if (table->find("stsd.mp4a") && track->objectType == 0)
+        return false;
+    if (descriptions->u32At(4) != descriptions->children.size()) {
+        descriptions->setU32At(4, quint32(descriptions->children.size()));
+        *isChanged = true;
+    }
+    if (!areReferencesWhole(atom.find("mdia.minf.dinf.dref"))) {
+        Box &information = *atom.find("mdia.minf");
+        information.removeChildren(fourCharCode("dinf"));
+        const auto behind = std::ranges::find(information.children, fourCharCode("stbl"), &Box::type);
+        information.children.insert(behind, dinfAtom());
+        *isChanged = true;
+    }
+    return true;
 }
 
-// Takes the samples that the file still holds. False when none is left.
-static bool readWholeSamples(RepairStream &stream, SalvagedTrack *track, bool *isChanged) {
+// False when the tables contradict each other.
+static bool readAllSamples(RepairStream &stream, SalvagedTrack *track) {
     Box &table = *track->atom.find("mdia.minf.stbl");
     // A damaged table may claim any number.
     if (!areTablesWhole(table) || sampleCount(table) > stream.size())
@@ -147,13 +169,16 @@ static bool readWholeSamples(RepairStream &stream, SalvagedTrack *track, bool *i
     const auto isDescribed = [&](const Mpeg4Sample &sample) {
         return sample.description >= 1 && sample.description <= descriptionCount;
     };
-    if (track->samples.size() != sampleCount(table) || !std::ranges::all_of(track->samples, isDescribed))
-        return false;
+    return track->samples.size() == sampleCount(table) && std::ranges::all_of(track->samples, isDescribed);
+}
+
+// Keeps the samples that the file still holds. False when none is left.
+static bool dropLostSamples(RepairStream &stream, SalvagedTrack *track, bool *isChanged) {
     const auto isLost = [&](const Mpeg4Sample &sample) {
         return sample.size > stream.size() || sample.offset > stream.size() - sample.size;
     };
     if (std::erase_if(track->samples, isLost) > 0) {
-        writeSamples(table, track->samples);
+        writeSamples(*track->atom.find("mdia.minf.stbl"), track->samples);
         *isChanged = true;
     }
     return !track->samples.empty() && !(track->samples.size() == 1 && track->samples.front().size == 0);
@@ -299,21 +324,71 @@ static bool correctMovieSize(M4AFile &file) {
         (file.mdat.offset > file.moov.offset ? file.mdat.offset : file.stream.size()) - file.moov.offset);
 }
 
+static bool isMostlyReadable(const SalvagedTrack &track) {
+    constexpr size_t toleratedCount = 50;
+    return track.readableCount > 0 && track.samples.size() - track.readableCount <= toleratedCount;
+}
+
 // Takes over a track if it's good. For sound it's enough to know how to decode it.
 static bool salvageTrack(RepairStream &stream, SalvagedTrack track, SalvagedMovie *movie, bool *isChanged,
     const RepairProgress &progress) {
-    constexpr size_t toleratedCount = 50;
-    if (!readDescription(&track))
+    if (!readDescription(&track, isChanged))
         return false;
-    const bool hasSamples = readWholeSamples(stream, &track, isChanged);
+    const bool isListed = readAllSamples(stream, &track);
+    Box &table = *track.atom.find("mdia.minf.stbl");
+    if (isListed && chunkCapacity(table) != track.samples.size()) {
+        writeSamples(table, track.samples);
+        *isChanged = true;
+    }
+    SalvagedTrack whole = track;
+    const bool hasSamples = isListed && dropLostSamples(stream, &track, isChanged);
     if (hasSamples)
         countReadableSamples(stream, &track, progress);
-    const size_t badCount = track.samples.size() - track.readableCount;
-    if (track.kind == MediaKind::Sound ? track.objectType == 0 && !hasSamples
-                                       : !hasSamples || badCount > toleratedCount || track.readableCount == 0)
-        return false;
-    movie->tracks.push_back(std::move(track));
-    return true;
+    if (track.kind == MediaKind::Sound ? track.objectType != 0 || hasSamples
+                                       : hasSamples && isMostlyReadable(track)) {
+        movie->tracks.push_back(track.samples.size() < whole.samples.size() && track.kind != MediaKind::Sound
+                                    ? std::move(whole)
+                                    : std::move(track));
+        return true;
+    }
+    if (isListed && track.kind != MediaKind::Sound)
+        movie->lostTracks.push_back(std::move(whole));
+    return false;
+}
+
+void followMedia(
+    RepairStream &stream, const MovedMedia &media, SalvagedMovie *movie, const RepairProgress &progress) {
+    std::vector<SalvagedTrack> tracks;
+    const auto follow = [&](SalvagedTrack &track) {
+        SalvagedTrack moved = track;
+        for (Mpeg4Sample &sample : moved.samples)
+            sample.offset += quint64(media.distanceAt(sample.offset));
+        for (SalvagedTrack *candidate : {&moved, &track}) {
+            bool isChanged = false;
+            if (!dropLostSamples(stream, candidate, &isChanged))
+                continue;
+            writeSamples(*candidate->atom.find("mdia.minf.stbl"), candidate->samples);
+            countReadableSamples(stream, candidate, progress);
+            if (isMostlyReadable(*candidate)) {
+                tracks.push_back(std::move(*candidate));
+                return;
+            }
+        }
+    };
+    for (SalvagedTrack &track : movie->tracks)
+        if (track.kind == MediaKind::Sound)
+            tracks.push_back(std::move(track));
+        else
+            follow(track);
+    std::ranges::for_each(movie->lostTracks, follow);
+    movie->tracks = std::move(tracks);
+}
+
+// Where bytes were lost, the size of a track leads into the next one.
+static bool isPartOfTrack(AtomID identifier) {
+    constexpr AtomID parts[] = {fourCharCode("tkhd"), fourCharCode("edts"), fourCharCode("tref"),
+        fourCharCode("mdia"), fourCharCode("mdhd")};
+    return std::ranges::find(parts, identifier) != std::end(parts);
 }
 
 // The units of the movie's times may be damaged, or a track's times are.
@@ -357,7 +432,7 @@ bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, cons
     quint64 previous = offset;
     for (AtomHeader atom; offset + AtomHeaderSize <= end; offset += atom.size) {
         if (isLost || !readAtomHeader(stream, offset, &atom) || atom.size < AtomHeaderSize ||
-            atom.size > end - offset) {
+            atom.size > end - offset || isPartOfTrack(atom.identifier)) {
             // A damaged atom hides those behind it.
             const auto next =
                 movie->sound() && !header ? std::nullopt : search(fourCharCode("trak"), previous + !isLost);

@@ -2,6 +2,7 @@
 
 #include "MPEG4/SampleTable.h"
 #include "SonveraShared/AudioFiles/Repair/M4AFile.h"
+#include "SonveraShared/AudioFiles/Repair/MovedMedia.h"
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
 /// A track of the old movie atom that is still good.
@@ -19,6 +20,8 @@ struct SalvagedTrack {
     size_t readableCount = 0;
     /// For sound: its times agree with its samples.
     bool isTimed = true;
+    /// For sound: its tables were damaged, and what stood behind them may be lost, too.
+    bool isRenewed = false;
 };
 
 /// What is taken over from the old movie atom.
@@ -27,6 +30,8 @@ enum class SalvagedParts { All, AllButSound, None };
 /// What is left of the old movie atom.
 struct SalvagedMovie {
     std::vector<SalvagedTrack> tracks;
+    /// Well-formed ones whose samples aren't where they should be.
+    std::vector<SalvagedTrack> lostTracks;
     std::optional<Box> userData;
     /// The units of the tracks' durations and edits; 0 when unknown.
     quint32 timeScale = 0;
@@ -41,6 +46,11 @@ struct SalvagedMovie {
 
 /// Collects the good tracks, wherever they are. False when the progress asked to stop.
 bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, const RepairProgress &progress);
+
+/// Has the tracks, but for sound, follow media data that has moved, and takes back those that this makes
+/// good.
+void followMedia(
+    RepairStream &stream, const MovedMedia &media, SalvagedMovie *movie, const RepairProgress &progress);
 
 /// How long a track plays, in seconds.
 double playedDuration(const Box &track, quint32 movieTimeScale);

@@ -203,6 +203,24 @@ TEST_F(DamagedMemoTest, KeepsTracksAndTitles) {
     }
 }
 
+TEST_F(DamagedMemoTest, FollowsMediaThatHasMoved) {
+    addContent(false);
+    const QByteArray intact = contents("memo.m4a");
+    const qsizetype sizes = findAtom(intact, "moov.trak.mdia.minf.stbl.stsz").offset;
+    for (int distance : {-8, -3, 4}) {
+        SCOPED_TRACE(distance);
+        QByteArray file = intact;
+        if (distance < 0)
+            file.remove(sizes + 40, -distance);
+        else
+            file.insert(sizes + 40, distance, 'x');
+        write("damaged.m4a", file);
+        EXPECT_TRUE(M4ARepair(path("damaged.m4a")));
+        expectContent();
+        EXPECT_EQ(complaintsAbout(path("damaged.m4a")), "");
+    }
+}
+
 TEST_F(M4ARepairTest, FinishesRecordingsThatWereInterrupted) {
     for (int sampleRate : {16000, 48000}) {
         AudioFileSettings settings;
