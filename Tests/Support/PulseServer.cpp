@@ -10,7 +10,6 @@
 #include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
-#include <vector>
 
 // Not a QProcess: the thread sanitizer doesn't survive how that one forks.
 pid_t PulseServer::spawn(const QStringList &arguments, int output) const {
@@ -97,4 +96,24 @@ void PulseServer::playFromElsewhere() {
     m_player = spawn({QStringLiteral("pacat"), QStringLiteral("-s"), QString::fromUtf8(address()),
                          QStringLiteral("/dev/zero")},
         STDERR_FILENO);
+}
+
+std::vector<float> PulseServer::hear(double seconds) const {
+    int output[2];
+    EXPECT_EQ(::pipe2(output, O_CLOEXEC), 0);
+    const pid_t process =
+        spawn({QStringLiteral("parec"), QStringLiteral("-s"), QString::fromUtf8(address()),
+                  QStringLiteral("-d"), QStringLiteral("null.monitor"), QStringLiteral("--format=float32ne"),
+                  QStringLiteral("--rate=44100"), QStringLiteral("--channels=1")},
+            output[1]);
+    ::close(output[1]);
+    std::vector<float> sound(size_t(seconds * 44100));
+    const size_t size = sound.size() * sizeof(float);
+    ssize_t part = 1;
+    for (size_t done = 0; done < size && part > 0; done += size_t(part))
+        part = ::read(output[0], reinterpret_cast<char *>(sound.data()) + done, size - done);
+    ::close(output[0]);
+    ::kill(process, SIGKILL);
+    ::waitpid(process, nullptr, 0);
+    return sound;
 }

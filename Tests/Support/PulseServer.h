@@ -4,6 +4,7 @@
 #include <QTemporaryDir>
 
 #include <csignal>
+#include <vector>
 
 /// A PulseAudio server of the test's own, without a sound card. Its output "null" plays into the void, and
 /// its input hears what that output plays.
@@ -26,6 +27,9 @@ public:
     void unload(const QString &number) const { control({QStringLiteral("unload-module"), number}); }
     /// Another program plays silence until the server ends.
     void playFromElsewhere();
+
+    /// What the output "null" plays from now on, in one channel of 44100 samples a second.
+    std::vector<float> hear(double seconds) const;
 
 private:
     QString socket() const { return m_folder.filePath(QStringLiteral("native")); }

@@ -213,7 +213,6 @@ TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
     server.start({u"module-role-cork"_qs, u"module-null-sink sink_name=voice rate=44100 norewinds=1"_qs,
         u"module-sine sink=voice frequency=441"_qs,
         u"module-remap-source source_name=tone master=voice.monitor"_qs});
-    server.control({u"set-default-source"_qs, u"null.monitor"_qs});
     connect();
     ASSERT_TRUE(session->setPreferredInput(u"tone"_qs));
     bool isInterrupted = false;
@@ -222,31 +221,14 @@ TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
     ASSERT_TRUE(engine->setMonitoringEnabled(true));
     ASSERT_TRUE(engine->start());
 
-    const auto ear = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
-    ASSERT_TRUE(ear->setCategory(AudioCategory::Record));
-    ASSERT_TRUE(waitUntil([&] { return ear->setPreferredInput(u"null.monitor"_qs); }));
-    const auto listener = make<CaptureEngine>(ear);
-    AudioBuffer heard(Format);
-    std::atomic<qint64> frames = 0;
-    listener->setTap([&](const AudioBuffer &buffer) {
-        const qint64 end = heard.frames();
-        heard.resize(end + buffer.frames());
-        for (qint64 frame = 0; frame < buffer.frames(); ++frame)
-            *heard.samples(end + frame) = *buffer.samples(frame);
-        frames = heard.frames();
-    });
-    ASSERT_TRUE(listener->start());
-    ASSERT_TRUE(waitUntil([&] { return frames > 4 * Format.sampleRate; }));
-    listener->pause();
+    const std::vector<float> heard = server.hear(4);
     // Of a pure tone, two samples tell the next. A busy machine may let the server stumble once or twice.
     const double factor = 2 * std::cos(2 * std::numbers::pi * 441 / Format.sampleRate);
     int clicks = 0;
-    for (qint64 frame = Format.sampleRate; frame < heard.frames(); ++frame) {
-        const double expected = factor * *heard.samples(frame - 1) - *heard.samples(frame - 2);
-        clicks += std::abs(*heard.samples(frame) - expected) > 0.005;
-    }
+    for (size_t frame = 44100; frame < heard.size(); ++frame)
+        clicks += std::abs(heard[frame] - factor * heard[frame - 1] + heard[frame - 2]) > 0.005;
     EXPECT_LE(clicks, 8);
-    EXPECT_GT(usualStrength(heard, 441), 0.1);
+    EXPECT_GT(*std::ranges::max_element(heard), 0.4f);
 
     server.load(u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs);
     const double time = MainLoop::shared().uptime();
