@@ -41,6 +41,12 @@ void ServerConnection::write(const QByteArray &bytes) {
     }
 }
 
+void ServerConnection::finish() {
+    ::shutdown(m_socket, SHUT_WR);
+    while (!read(1 << 20).isEmpty()) {
+    }
+}
+
 ScriptedServer::ScriptedServer(Script script)
     : m_script(std::move(script)) {
     qputenv("no_proxy", "*");

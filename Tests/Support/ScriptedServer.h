@@ -18,6 +18,8 @@ public:
     /// So many bytes, or fewer when the client goes.
     QByteArray read(qsizetype size);
     void write(const QByteArray &bytes);
+    /// Ends the connection without losing what was written last, as it would while the client still sends.
+    void finish();
 
 private:
     int m_socket;

@@ -104,7 +104,7 @@ TEST(HttpTransferTest, SendsABodyAgainToWhoeverWantsIt) {
                 if (++requests == 1) {
                     client.write(c.answer);
                     if (c.hangsUp)
-                        return;
+                        return client.finish();
                     continue;
                 }
                 if (head.contains("100-continue"))
