@@ -32,6 +32,13 @@ public:
     QVariant elementForRow(TableView *, const IndexPath &path) override { return titles[path.row]; }
 };
 
+/// Paints what has changed, which the window would do at the next beat of the display.
+void paint(Window &window) {
+    QApplication::sendPostedEvents();
+    QEvent now(QEvent::UpdateRequest);
+    QApplication::sendEvent(&window, &now);
+}
+
 template <typename Call>
 double millisecondsEach(int rounds, const Call &call) {
     QElapsedTimer timer;
@@ -74,19 +81,19 @@ int main(int argc, char **argv) {
         bar->setValue(0);
         const double frame = millisecondsEach(400, [&] {
             bar->setValue(bar->value() + speed);
-            QApplication::processEvents(); // Paints what changed.
+            paint(window);
         });
         std::printf("scroll frame, %3d pixels on: %.2f ms\n", speed, frame);
     }
     const double insertion = millisecondsEach(100, [&] {
         memos->titles.insert(5000, QStringLiteral("New"));
         table->insertRows({{0, 5000}});
-        QApplication::processEvents();
+        paint(window);
     });
     std::printf("one insertion: %.2f ms\n", insertion);
     const double reload = millisecondsEach(20, [&] {
         table->reloadData();
-        QApplication::processEvents();
+        paint(window);
     });
     std::printf("reload: %.2f ms\n", reload);
     return 0;
