@@ -1,5 +1,6 @@
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"
@@ -62,6 +63,7 @@ int main(int argc, char **argv) {
     registerQuillar();
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
+    Theme::followDesktop();
 
     QMainWindow window;
     window.setWindowTitle(Identity::name);

@@ -8,8 +8,9 @@ class Window;
 
 /// One showing of a view controller above others in their window. Main thread only.
 ///
-/// It ends exactly once and says how. Made by ViewController::presentation(); a controller that is shown
-/// again gets a new one.
+/// The keyboard stays inside, and shortcuts of the window rest: a presented screen hears keys in
+/// keyPressEvent(). It ends exactly once and says how. Made by ViewController::presentation(); a controller
+/// that is shown again gets a new one.
 class Presentation : public Object {
 public:
     enum class Style {

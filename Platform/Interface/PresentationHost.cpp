@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Window.h"
 
 #include <QApplication>
@@ -89,7 +90,10 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     , m_panel(new QWidget(this))
     , m_corners(new Corners(this)) {
     setFocusPolicy(Qt::ClickFocus);
-    setAccessibleName(presentation->m_controller->title());
+    auto shown = presentation->m_controller;
+    if (const auto navigation = std::dynamic_pointer_cast<NavigationController>(shown))
+        shown = navigation->topViewController();
+    setAccessibleName(shown ? shown->title() : QString());
     presentation->m_controller->view()->setParent(m_panel);
     layOut();
     presentation->m_controller->view()->show();
@@ -153,7 +157,8 @@ void PresentationHost::place() {
     QRect panel = m_rect;
     // Alerts and popovers are too small to travel.
     if (m_isFilled || m_style == Presentation::Style::Sheet)
-        panel.translate(0, int(std::lround((1 - m_progress) * (height() - m_rect.top()))));
+        panel.translate(
+            0, int(std::lround((1 - m_progress) * (height() - m_rect.top()) + m_progress * m_pull)));
     else
         panel.translate(0, int(std::lround((1 - m_progress) * (m_isTipBelow ? -8 : 8))));
     m_panel->setGeometry(panel);
@@ -211,14 +216,33 @@ bool PresentationHost::focusNextPrevChild(bool next) {
 }
 
 void PresentationHost::mousePressEvent(QMouseEvent *event) {
-    m_isPressed = !m_panel->geometry().contains(event->pos());
+    const bool isInside = m_panel->geometry().contains(event->pos());
+    m_isPressed = !isInside;
+    // What nothing in the sheet takes, its bar above all, pulls it down.
+    m_isPulled = isInside && m_style == Presentation::Style::Sheet && Control::isFinger(event);
+    m_pressPoint = event->pos();
+}
+
+void PresentationHost::mouseMoveEvent(QMouseEvent *event) {
+    if (!m_isPulled)
+        return;
+    m_pull = std::max(0, event->pos().y() - m_pressPoint.y());
+    place();
 }
 
 void PresentationHost::mouseReleaseEvent(QMouseEvent *event) {
-    if (!std::exchange(m_isPressed, false) || m_panel->geometry().contains(event->pos()))
-        return;
     const auto presentation = m_presentation.lock();
-    if (presentation && m_style != Presentation::Style::Alert)
+    if (std::exchange(m_isPulled, false)) {
+        if (m_pull > m_rect.height() / 4 && presentation && presentation->endByUser())
+            return;
+        m_return = Animation::start(Theme::PopoverDuration, [this, start = m_pull](double way) {
+            m_pull = int(std::lround(start * (1 - way)));
+            place();
+        });
+        return;
+    }
+    const bool isBeside = std::exchange(m_isPressed, false) && !m_panel->geometry().contains(event->pos());
+    if (isBeside && presentation && m_style != Presentation::Style::Alert)
         presentation->endByUser();
 }
 
@@ -233,5 +257,8 @@ void PresentationHost::keyPressEvent(QKeyEvent *event) {
 bool PresentationHost::event(QEvent *event) {
     if (event->type() == QEvent::PaletteChange)
         m_corners->update();
+    // The window's shortcuts belong to the screens beneath.
+    if (event->type() == QEvent::ShortcutOverride)
+        event->accept();
     return QWidget::event(event);
 }

@@ -16,6 +16,7 @@ public:
 protected:
     bool focusNextPrevChild(bool next) override;
     void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
@@ -35,5 +36,9 @@ private:
     QRect m_rect;
     QPoint m_tip;
     double m_progress = 1;
-    bool m_isFilled = false, m_isTipBelow = false, m_isPressed = false;
+    // How far a finger has pulled a sheet down.
+    int m_pull = 0;
+    QPoint m_pressPoint;
+    Animation m_return;
+    bool m_isFilled = false, m_isTipBelow = false, m_isPressed = false, m_isPulled = false;
 };

@@ -43,6 +43,7 @@ void TableGestures::press(const QMouseEvent *event) {
     }
     if (!path.isValid())
         return;
+    m_element = m_table->elementOf(path);
     if (!m_isFinger) {
         if (m_table->isSelectable(path))
             m_table->setHighlighted(path);
@@ -56,7 +57,8 @@ void TableGestures::press(const QMouseEvent *event) {
     m_hold = MainLoop::shared().after(HoldSeconds, [this, path] {
         const QPoint place = m_table->viewport()->mapToGlobal(m_last);
         cancel();
-        m_table->openContextMenu(path, place);
+        if (m_table->contains(path) && m_table->elementOf(path) == m_element)
+            m_table->openContextMenu(path, place);
     });
 }
 
@@ -107,7 +109,8 @@ void TableGestures::release(const QMouseEvent *event) {
         m_mode = Mode::None;
         const IndexPath path = m_table->indexPathAt(m_start);
         const QPointer table(m_table);
-        if (path.isValid() && m_table->indexPathAt(event->pos()) == path)
+        if (path.isValid() && m_table->indexPathAt(event->pos()) == path &&
+            m_table->elementOf(path) == m_element)
             m_table->choose(path);
         if (table)
             m_table->setHighlighted({});

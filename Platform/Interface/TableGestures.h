@@ -42,6 +42,8 @@ private:
     Mode m_mode = Mode::None;
     bool m_isFinger = false;
     QPoint m_start, m_last;
+    // What was pressed; the list may change before it is let go.
+    QVariant m_element;
     int m_scrollStart = 0;
     // Of the finger, in pixels a second.
     double m_speed = 0, m_lastTime = 0;

@@ -63,6 +63,7 @@ TableView::TableView(Style style, QWidget *parent)
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     viewport()->setBackgroundRole(style == Style::Grouped ? QPalette::Window : QPalette::Base);
     viewport()->setAutoFillBackground(true);
+    setAcceptDrops(true);
     m_gestures = std::make_unique<TableGestures>(this);
     m_indicator = new ScrollIndicator(this);
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) { focusMoved(now); });
@@ -165,6 +166,18 @@ QVariant TableView::elementOf(const IndexPath &path) const {
     const auto source = m_source.lock();
     const QVariant element = source ? source->elementForRow(const_cast<TableView *>(this), path) : QVariant();
     return element.isValid() ? element : QVariant::fromValue(path);
+}
+
+IndexPath TableView::rowOf(const QVariant &element, const IndexPath &before) const {
+    if (contains(before) && elementOf(before) == element)
+        return before;
+    for (int section = 0; section < numberOfSections(); ++section) {
+        for (int row = 0; row < numberOfRows(section); ++row) {
+            if (elementOf({section, row}) == element)
+                return {section, row};
+        }
+    }
+    return {};
 }
 
 bool TableView::isHeld(const TableViewCell *cell) const {

@@ -11,6 +11,7 @@
 #include <vector>
 
 class QMenu;
+class QMimeData;
 class ScrollIndicator;
 class TableGestures;
 class TableView;
@@ -69,6 +70,11 @@ public:
     /// What holding the row, the right button and the menu key open. "Delete" is added where the row has it.
     virtual void fillContextMenu(TableView *, const IndexPath &, QMenu &) {}
     virtual void didScroll(TableView *) {}
+
+    /// Something is dragged over the table, or pasted into it.
+    virtual bool canDrop(TableView *, const QMimeData *) { return false; }
+    /// The row is the one beneath, if there is one.
+    virtual void drop(TableView *, const QMimeData *, const IndexPath &) {}
 };
 
 /// A scrolling list of rows in sections, of which only those in view have cells. Main thread only.
@@ -168,6 +174,9 @@ protected:
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dragMoveEvent(QDragMoveEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     bool focusNextPrevChild(bool next) override;
     void focusInEvent(QFocusEvent *event) override;
@@ -194,6 +203,7 @@ private:
         IndexPaths deleted, inserted, reloaded;
         QList<std::pair<IndexPath, IndexPath>> moved;
         QList<int> deletedSections, insertedSections, reloadedSections;
+        bool isReload = false;
     };
     struct ElementHash {
         size_t operator()(const QVariant &element) const;
@@ -205,6 +215,8 @@ private:
     TableViewCell *dequeueCell(const QString &identifier);
     void adopt(TableViewCell *cell, const QString &identifier);
     QVariant elementOf(const IndexPath &path) const;
+    /// Where an element is now; most likely where it was.
+    IndexPath rowOf(const QVariant &element, const IndexPath &before) const;
 
     void measure(Section &section, int index);
     void measureTitles(Section &section, int index);
@@ -260,6 +272,7 @@ private:
     QHash<TableViewCell *, int> m_offsets;
     QPointer<QWidget> m_headerView, m_footerView;
     IndexPath m_highlighted, m_current;
+    QVariant m_currentElement;
     int m_rowHeight = 0, m_bottomInset = 0, m_contentHeight = 0;
     bool m_allowsSelection = true, m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;

@@ -8,9 +8,11 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QClipboard>
 #include <QContextMenuEvent>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QScrollBar>
 #include <QStyle>
 
@@ -77,6 +79,7 @@ void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint
 
 void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
+    m_currentElement = contains(path) ? elementOf(path) : QVariant();
     for (const IndexPath &changed : {before, path}) {
         if (auto *cell = cellForRow(changed)) {
             cell->m_isCurrent = m_showsCurrent && changed == m_current && hasFocus();
@@ -165,6 +168,25 @@ void TableView::contextMenuEvent(QContextMenuEvent *event) {
         path, isKeyboard ? viewport()->mapToGlobal(rectForRow(path).center()) : event->globalPos());
 }
 
+void TableView::dragEnterEvent(QDragEnterEvent *event) {
+    if (const auto delegate = m_delegate.lock(); delegate && delegate->canDrop(this, event->mimeData()))
+        event->acceptProposedAction();
+}
+
+void TableView::dragMoveEvent(QDragMoveEvent *event) {
+    event->acceptProposedAction();
+}
+
+void TableView::dropEvent(QDropEvent *event) {
+    const auto delegate = m_delegate.lock();
+    if (!delegate || !delegate->canDrop(this, event->mimeData()))
+        return;
+    // What is dropped stays where it came from.
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    delegate->drop(this, event->mimeData(), indexPathAt(event->position().toPoint()));
+}
+
 void TableView::keyPressEvent(QKeyEvent *event) {
     const auto go = [&](const IndexPath &path) {
         m_showsCurrent = true;
@@ -230,6 +252,14 @@ void TableView::keyPressEvent(QKeyEvent *event) {
                 choose(path);
         }
         return;
+    case Qt::Key_V: {
+        const auto delegate = m_delegate.lock();
+        const auto *data = QGuiApplication::clipboard()->mimeData();
+        if (!event->matches(QKeySequence::Paste) || !delegate || !delegate->canDrop(this, data))
+            break;
+        delegate->drop(this, data, m_current);
+        return;
+    }
     case Qt::Key_Escape:
         if (!m_gestures->isMovingRow())
             break;

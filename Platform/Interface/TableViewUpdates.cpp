@@ -79,6 +79,10 @@ private:
 };
 
 void TableView::reloadData() {
+    if (m_updates) {
+        m_updates->isReload = true;
+        return;
+    }
     m_isStale = true;
     m_rowAnimation.finish();
     // What the user has in hand follows its element.
@@ -91,18 +95,8 @@ void TableView::reloadData() {
     }
     m_cells.clear();
     load();
-    const auto source = m_source.lock();
     for (TableViewCell *cell : held) {
-        const IndexPath before = cell->m_path;
-        IndexPath after;
-        if (contains(before) && elementOf(before) == cell->m_element)
-            after = before;
-        for (int section = 0; !after.isValid() && section < numberOfSections(); ++section) {
-            for (int row = 0; !after.isValid() && row < numberOfRows(section); ++row) {
-                if (elementOf({section, row}) == cell->m_element)
-                    after = {section, row};
-            }
-        }
+        const IndexPath after = rowOf(cell->m_element, cell->m_path);
         if (!after.isValid()) {
             retire(cell);
             cell->hide();
@@ -114,8 +108,8 @@ void TableView::reloadData() {
         configure(cell, after);
         cell->m_needsReload = true;
     }
-    if (!contains(m_current))
-        m_current = {};
+    m_current = m_current.isValid() ? rowOf(m_currentElement, m_current) : IndexPath();
+    m_highlighted = {};
     pruneSelection();
     m_gestures->rowsChanged();
     layOutCells();
@@ -246,7 +240,7 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
     }
     const RowMap map(updates);
     std::vector<Section> sections;
-    if (!follow(updates, map, sections)) {
+    if (updates.isReload || !follow(updates, map, sections)) {
         reloadData();
         finish();
         return;
@@ -283,6 +277,7 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
         m_cells[path] = cell;
     }
     m_current = map(m_current);
+    m_currentElement = contains(m_current) ? elementOf(m_current) : QVariant();
     m_highlighted = {};
     if (!updates.deleted.isEmpty() || !updates.deletedSections.isEmpty())
         pruneSelection();

@@ -1,5 +1,6 @@
 #include "Platform/Interface/TextView.h"
 
+#include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -9,6 +10,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPointer>
+#include <QScroller>
 #include <QTextBlock>
 
 #include <cmath>
@@ -65,6 +67,10 @@ TextView::TextView(QWidget *parent)
     setTabChangesFocus(true);
     setFont(Theme::font(Theme::TextStyle::MessageText));
     viewport()->setAutoFillBackground(false);
+    // Asked before editing begins.
+    setFocusPolicy(Qt::TabFocus);
+    new ScrollIndicator(this);
+    QScroller::grabGesture(viewport(), QScroller::TouchGesture);
     connect(this, &QTextEdit::textChanged, this, [this] {
         if (m_grows)
             updateGeometry();
@@ -85,7 +91,6 @@ bool TextView::allows(const QTextCursor &range, const QString &replacement) {
 
 void TextView::setGrows(bool grows) {
     m_grows = grows;
-    setVerticalScrollBarPolicy(grows ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
     QSizePolicy policy(QSizePolicy::Expanding, grows ? QSizePolicy::Preferred : QSizePolicy::Expanding);
     policy.setHeightForWidth(grows);
     setSizePolicy(policy);
@@ -195,9 +200,12 @@ void TextView::mousePressEvent(QMouseEvent *event) {
     const QPointer self(this);
     if (!mayBegin()) {
         if (self)
-            clearFocus();
+            event->accept();
         return;
     }
+    if (!self)
+        return;
+    setFocus(Qt::MouseFocusReason);
     QTextEdit::mousePressEvent(event);
 }
 

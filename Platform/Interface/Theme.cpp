@@ -169,8 +169,11 @@ void setAppearance(const Appearance &appearance) {
 }
 
 void followDesktop() {
+    const bool isDark = QApplication::palette().color(QPalette::Window).lightness() < 128;
+    // Styles that follow the desktop by themselves would mix its colours with these.
+    QApplication::setStyle(QStringLiteral("Fusion"));
     Appearance usual;
-    usual.isDark = QApplication::palette().color(QPalette::Window).lightness() < 128;
+    usual.isDark = isDark;
     setAppearance(usual);
     const auto following = followDesktopSettings([usual](const DesktopSettings &settings) {
         Appearance chosen = usual;

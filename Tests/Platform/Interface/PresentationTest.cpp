@@ -109,6 +109,22 @@ TEST_F(PresentationTest, EveryWayOutIsToldOnce) {
     }
 }
 
+TEST_F(PresentationTest, AFingerPullsASheetAway) {
+    auto sheet = makeScreen("Sheet");
+    root->present(make<NavigationController>(sheet));
+    settle();
+    const QPoint bar = sheet->navigationController()->navigationBar()->mapTo(window.get(), QPoint(150, 20));
+    swipe(bar, bar + QPoint(0, 60)); // Not far enough.
+    settle();
+    EXPECT_TRUE(root->presentedViewController());
+    Presentation::End how{};
+    sheet->navigationController()->presentation()->addEndHandler([&](Presentation::End end) { how = end; });
+    swipe(bar, bar + QPoint(0, 300));
+    settle();
+    EXPECT_FALSE(root->presentedViewController());
+    EXPECT_EQ(how, Presentation::End::SwipedAway);
+}
+
 TEST_F(PresentationTest, AScreenCanRefuseTheUserButNotCode) {
     auto sheet = makeScreen("Sheet");
     int asked = 0;

@@ -16,6 +16,7 @@ public:
     bool hasElements = true, canMove = false;
     int asked = 0;
     QStringList log;
+    QHash<QString, ObjectPointer> elements;
 
     int numberOfSections(TableView *) override { return int(sections.size()); }
     int numberOfRows(TableView *, int section) override { return int(sections.value(section).size()); }
@@ -31,7 +32,10 @@ public:
         return cell;
     }
     QVariant elementForRow(TableView *, const IndexPath &path) override {
-        return hasElements ? sections[path.section][path.row] : QVariant();
+        auto &element = elements[sections[path.section][path.row]];
+        if (!element)
+            element = make<Object>();
+        return hasElements ? variantOf(element) : QVariant();
     }
     bool canMoveRow(TableView *, const IndexPath &) override { return canMove; }
     void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
@@ -290,6 +294,35 @@ TEST_F(TableViewTest, ClicksAndKeysChoose) {
     QTest::keyClick(table, Qt::Key_A, Qt::ControlModifier);
     click(0);
     EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 1}}));
+}
+
+TEST_F(TableViewTest, AReloadTurnsNoPressOrKeyOnAnotherElement) {
+    fill({"a", "b", "c"});
+    open();
+    const QPoint place = centreOf(1);
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, place);
+    fill({"new", "a", "b", "c"});
+    table->reloadData();
+    QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, place);
+    EXPECT_TRUE(names->log.isEmpty());
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(names->log, (QStringList{"delete b"}));
+    fill({"c"}); // What the keyboard was on has gone.
+    table->reloadData();
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(names->log.size(), 1);
+}
+
+TEST_F(TableViewTest, AReloadWithinAnUpdateWins) {
+    fill({"a", "b", "c"});
+    open();
+    table->performUpdates([this] {
+        fill({"c", "b"});
+        table->deleteRows({{0, 0}});
+        table->reloadData();
+    });
+    EXPECT_EQ(shown(), (QStringList{"c", "b"}));
 }
 
 TEST_F(TableViewTest, RowsMoveByKeyboardAndByTheirGrip) {
