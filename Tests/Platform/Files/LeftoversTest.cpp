@@ -15,16 +15,16 @@ TEST(FileManager, RemovesWhatKilledWritesLeftBesideTheTarget) {
     const QStringList others{QStringLiteral(".0f1e2d3c-4b5a-4978-8796-a5b4c3d2e1f0.archive"),
         leftFile + QStringLiteral(".replaced"), leftFile.mid(1), QStringLiteral(".holiday.archive")};
     ASSERT_TRUE(QDir(folder.path()).mkpath(leftFolder + QStringLiteral("/inner")));
-    for (const QString &name : QStringList(others)
-                                   << leftFile << leftFolder + QStringLiteral("/inner/file")) {
+    const QStringList made = others + QStringList{leftFile, leftFolder + QStringLiteral("/inner/file")};
+    for (const QString &name : made) {
         QFile file(folder.filePath(name));
         ASSERT_TRUE(file.open(QFile::WriteOnly));
     }
     MainLoop::shared().useManualClock(Date(Date::now().secondsSince2001() + 2 * 24 * 60 * 60));
     ASSERT_TRUE(files.writeFile("x", folder.filePath(QStringLiteral("memo"))));
     MainLoop::shared().useSystemClock();
-    QStringList expected = QStringList(others) << QStringLiteral("memo"),
-                found = files.contentsOfFolder(folder.path());
+    QStringList expected = others + QStringList{QStringLiteral("memo")};
+    QStringList found = files.contentsOfFolder(folder.path());
     expected.sort();
     found.sort();
     EXPECT_EQ(found, expected);
