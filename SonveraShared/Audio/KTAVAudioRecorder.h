@@ -1,0 +1,162 @@
+#pragma once
+
+#include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/AudioDevices/CaptureEngine.h"
+#include "Platform/AudioDevices/LevelMeter.h"
+#include "Platform/Kernel/Url.h"
+#include "SonveraShared/Audio/KTAVAudioDevice.h"
+
+#include <array>
+
+class KTAVAudioRecorder;
+class RecorderFiles;
+
+inline const QString KTAVAudioRecorderErrorDomain = QStringLiteral("KTAVAudioRecorderErrorDomain");
+enum class KTAVAudioRecorderError {
+    Exception = 0,
+    RecordPermissionRefused = 1,
+    /// The input delivers only silence; recording goes on.
+    EmptyAudioInput = 2,
+    MonitoringDestinationIncompatible = 3,
+    CannotModifyFile = 4,
+};
+
+/// What a start fails with that the delegate, or the session, didn't allow.
+inline const QString AVFAudioErrorDomain = QStringLiteral("com.apple.coreaudio.avfaudio");
+inline constexpr qint64 AVFAudioErrorCannotStartRecording = 0x21726563;
+
+/// Called on the main thread.
+class KTAVAudioRecorderDelegate {
+public:
+    virtual ~KTAVAudioRecorderDelegate() = default;
+    /// After stop(), and after a failure that closed the target: what had been recorded is in it.
+    virtual void audioRecorderDidFinishRecording(KTAVAudioRecorder *recorder, bool successfully) = 0;
+    /// A failure that record() itself meets is told before record() answers false.
+    virtual void audioRecorderErrorDidOccur(KTAVAudioRecorder *recorder, const Error &error) = 0;
+    /// Told for changes that have taken place: a start that fails isn't one.
+    virtual void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *recorder, bool isRecording) = 0;
+    /// The target has room for one more minute. Nothing is lost if the recorder is pointed at another file
+    /// within it.
+    virtual void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) {}
+
+    /// Whether the delegate looks after the audio session: its category, interruptions, unplugged devices.
+    /// Otherwise the recorder does.
+    virtual bool ownsAudioSession() const { return false; }
+    /// Asked of an owner when the session isn't ready to record. Answers whether the recorder may.
+    virtual bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) { return false; }
+};
+
+/// Where recorded sound stands.
+struct AudioTime {
+    qint64 sampleTime = 0;
+    double sampleRate = 0;
+};
+
+/// Records the session's input into a target file, and into a backup file beside it if there's to be one.
+///
+/// A target that exists is written into at any position: from there on its sound is replaced, and goes on
+/// behind its end. It keeps its own format. For the main thread; "framePosition", "currentTime",
+/// "frameLength" and "duration" are observable, and change on a thread of the recorder's own while it
+/// records.
+///
+/// What happens to the backup is logged and never disturbs the recording.
+class KTAVAudioRecorder : public Object {
+public:
+    static inline const QString FramePositionKey = QStringLiteral("framePosition");
+    static inline const QString CurrentTimeKey = QStringLiteral("currentTime");
+    static inline const QString FrameLengthKey = QStringLiteral("frameLength");
+    static inline const QString DurationKey = QStringLiteral("duration");
+
+    /// Gets every buffer as the input delivered it, once it's written, with the target's frame that follows
+    /// it and the buffer's own sample rate. On the recorder's thread, which may wait, but never for the main
+    /// one.
+    using RecordingTapBlock = std::function<void(const AudioBuffer &buffer, const AudioTime &time)>;
+
+    // Presets are qualities from 0 to 3; the format follows the file's extension.
+    static int audioQualityForPreset(qint64 preset);
+    static double sampleRateForPreset(qint64 preset);
+    static int bitDepthForPreset(qint64 preset);
+    static qint64 presetForSampleRate(double sampleRate);
+    static AudioFileSettings audioSettingsForPreset(qint64 preset, const Url &fileURL, int numberOfChannels);
+    static qint64 presetForAudioSettings(const AudioFileSettings &settings);
+    /// 0 for an invalid format.
+    static double secondsFromFramePosition(qint64 framePosition, const AudioFormat &fileFormat);
+    /// Rounds down. The largest number for an infinite time.
+    static qint64 framePositionFromSeconds(double seconds, const AudioFormat &fileFormat);
+
+    KTAVAudioRecorder();
+    /// Stops without telling the delegate.
+    ~KTAVAudioRecorder() override;
+    void init(const std::shared_ptr<AudioSession> &session = AudioSession::shared());
+    void setDelegate(const std::weak_ptr<KTAVAudioRecorderDelegate> &delegate) { m_delegate = delegate; }
+
+    /// Opens the files, and stands at the target's end. While recording, that goes on in the new files
+    /// without losing a frame; the old ones are closed when this returns. If the new target can't be opened
+    /// then, everything stays as it was. Without settings, preset 2 holds.
+    bool setURL(const Url &url, const Url &backupURL = {},
+        const std::optional<AudioFileSettings> &settings = {},
+        const RecordingTapBlock &recordingTapBlock = {}, Error *error = nullptr);
+    bool setURL(const Url &url, const Url &backupURL, qint64 preset, Error *error = nullptr);
+    const Url &url() const { return m_url; }
+    const Url &backupURL() const { return m_backupURL; }
+    /// All files of the backup, which goes on in a further one when a file is full.
+    QList<Url> backupURLs() const;
+    const AudioFileSettings &settings() const { return m_settings; }
+    /// The target's; with no file open, the one that the settings describe.
+    AudioFormat format() const;
+
+    bool prepareToRecord();
+    /// Answers true when it records already. After a stop it goes on in the same files, at the same position.
+    /// While the user is asked for the permission, this answers false, and recording begins with a yes.
+    bool record();
+    /// The files stay open.
+    void pause();
+    /// Closes the files.
+    void stop();
+    bool isRecording() const { return m_recording; }
+
+    /// Move both files. Positions behind the end are the end; an infinite one is refused.
+    bool setCurrentTime(double seconds, Error *error = nullptr);
+    bool setFramePosition(qint64 framePosition, Error *error = nullptr);
+    // Any thread.
+    qint64 framePosition() const;
+    qint64 frameLength() const;
+    double currentTime() const;
+    double duration() const;
+    QVariant valueForKey(const QString &key) const override;
+
+    /// The last one that the delegate was told.
+    const Error &error() const { return m_error; }
+
+    void setMeteringEnabled(bool enabled);
+    bool isMeteringEnabled() const { return m_meteringEnabled; }
+    /// Takes the levels from the input; without metering they become silent.
+    void updateMeters();
+    /// In decibels, as of the last updateMeters(); -120 for what isn't measured.
+    float averagePowerForChannel(unsigned channel) const;
+    float peakPowerForChannel(unsigned channel) const;
+
+    /// Lets the input be heard.
+    void setMonitoringEnabled(bool enabled);
+    bool isMonitoringEnabled() const { return m_monitoringEnabled; }
+
+    /// Those in use now, or null.
+    KTAVAudioDevice::Pointer inputSource() const;
+    KTAVAudioDevice::Pointer monitoringDestination() const;
+    /// Hold for later starts too.
+    bool setPreferredInputSource(const KTAVAudioDevice::Pointer &device, Error *error = nullptr);
+    bool setPreferredMonitoringDestination(const KTAVAudioDevice::Pointer &device, Error *error = nullptr);
+    /// Of the input in use, or which would be.
+    int inputNumberOfChannels() const;
+
+private:
+    std::shared_ptr<AudioSession> m_session;
+    std::shared_ptr<CaptureEngine> m_engine;
+    std::unique_ptr<RecorderFiles> m_files;
+    std::weak_ptr<KTAVAudioRecorderDelegate> m_delegate;
+    Url m_url, m_backupURL;
+    AudioFileSettings m_settings;
+    Error m_error;
+    bool m_recording = false, m_meteringEnabled = false, m_monitoringEnabled = false;
+    std::array<float, LevelMeter::MaximumChannels> m_averagePower, m_peakPower;
+};
