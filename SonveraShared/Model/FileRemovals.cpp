@@ -48,7 +48,11 @@ void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::
     for (const FileRemoval &file : files) {
         const Url url = Url::fromFilePath(file.path, false);
         const bool isUsed = list && list->isFileUsed(url, owner ? *owner : *nobody);
-        if ((isUsed || removeFile(file, list, owner != nullptr)) && database)
+        const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr);
+        // Else they would belong to the next file of this name.
+        if (isRemoved && !KT_fileExistsAtURL(url))
+            Recording::deleteAllBookmarksForFileNamed(url.lastPathComponent(), true);
+        if ((isUsed || isRemoved) && database)
             database->forgetRemoval(file.path);
     }
 }

@@ -484,6 +484,8 @@ private:
     /// Lays what a file says over the memo, with bookmarks and transcript.
     void takeFromFile(const QVariantMap &dictionary);
     void noteUnreadableFile(const Url &url);
+    /// Main thread. Empties the list unless somebody uses it or changed it; that's no change to be saved.
+    void releaseBookmarks();
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
     /// them.
     bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr);

@@ -12,6 +12,7 @@ Recording::Pointer Recording::copy() const {
     copy->m_row = m_row;
     copy->m_database = m_database;
     copy->m_isHydrated = m_isHydrated;
+    copy->m_keysSetBeforeLoading = m_keysSetBeforeLoading;
     copy->m_currentURL = m_currentURL;
     copy->m_rowChanges = m_rowChanges;
     copy->m_fileChanges = m_fileChanges;
@@ -23,6 +24,7 @@ Recording::Pointer Recording::copy() const {
     copy->m_areBookmarksInFile = m_areBookmarksInFile;
     copy->m_dirtyTranscription = m_dirtyTranscription;
     copy->m_isTranscriptionKnownEmpty = m_isTranscriptionKnownEmpty;
+    copy->m_transcriptionText = m_transcriptionText;
     return copy;
 }
 
@@ -161,6 +163,9 @@ bool Recording::forceCommitToFile() {
 bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (!isFileUnsaved())
         return true;
+    const Url url = currentURL();
+    if (!url)
+        return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     Unsaved unsaved;
     {
         const std::lock_guard lock(monitor());
@@ -182,7 +187,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     Error problem;
     FileCoordinator coordinator(filePresenter());
     coordinator.write(
-        currentURL(), 0, [&](const Url &url) { writeToFile(url, unsaved, &problem); }, &problem);
+        url, 0, [&](const Url &place) { writeToFile(place, unsaved, &problem); }, &problem);
     // A new memo's file may not be there yet.
     if (problem && !problem.isNoSuchFile())
         memosLogger()->error(
@@ -284,7 +289,10 @@ void Recording::deleteFromDatabase(const std::function<void()> &completion) {
             completion();
         return;
     }
-    m_isDeleted = true;
+    {
+        const ChangeScope scope(this, deletedKey);
+        m_isDeleted = true;
+    }
     if (const auto progress = totalProgress())
         progress->cancel();
     fileOperationQueue()->async([self = sharedFrom(this), completion] {
@@ -311,6 +319,5 @@ void Recording::deleteRowAndFiles() {
     if (isFileUnsaved())
         saveFile(hold);
     removeNotedFiles(files, database, recordingList(), this);
-    deleteAllBookmarksForFileNamed(fileName(), true);
     setFileName({}, false);
 }

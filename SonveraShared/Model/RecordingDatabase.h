@@ -72,7 +72,7 @@ private:
     std::mutex m_mutex;
     std::unique_ptr<Connection> m_connection;
     /// Whether changes go to a log first. Then nobody waits for the disk with the mutex held.
-    bool m_isLogged = false;
+    std::atomic<bool> m_isLogged = false;
     std::atomic<quint64> m_changes = 0;
     std::mutex m_syncMutex;
     quint64 m_syncedChanges = 0;

@@ -152,4 +152,25 @@ std::optional<Date> Recording::fileModificationDateWhenHydrated() const {
     return value(&RecordingRow::fileModified);
 }
 
-void Recording::dehydrate() {}
+void Recording::dehydrate() {
+    if (totalProgress() || m_askedWriteCoordinations > 0)
+        return;
+    fileOperationQueue()->async([self = sharedFrom(this)] {
+        self->commitSynchronously(false);
+        MainLoop::shared().post([self] { self->releaseBookmarks(); });
+    });
+}
+
+void Recording::releaseBookmarks() {
+    if (m_bookmarks && m_bookmarks.use_count() > 1)
+        return;
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_areBookmarksHydrated || m_bookmarkChanges.areUnsaved())
+            return;
+        m_areBookmarksHydrated = false;
+        m_bookmarkElements.clear();
+    }
+    if (m_bookmarks)
+        m_bookmarks->removeAllObjects();
+}

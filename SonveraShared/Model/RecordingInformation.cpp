@@ -204,8 +204,10 @@ void Recording::didChangeValueForKeys(const QStringList &keys) {
 
 QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Error *error) {
     QVariantMap dictionary;
-    if (!url)
+    if (!url) {
+        fail(error, Error::cocoa(CocoaError::FileReadNoSuchFile));
         return dictionary;
+    }
     Error problem, reading;
     FileCoordinator coordinator(filePresenter());
     coordinator.read(

@@ -7,11 +7,13 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Support/QtPrinters.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 namespace {
 
@@ -22,7 +24,7 @@ QVariantMap segment(const Url &url, double length) {
 
 class RecordingCommitTest : public testing::Test {
 protected:
-    void SetUp() override { makeSoundFile(sound, 1); }
+    void SetUp() override { saveSound(sound, tone({44100, 1}, 1, 440)); }
 
     Url file(const QString &name) const {
         const Url url = Recording::localReferenceURL().appendingPathComponent(name);
@@ -179,7 +181,7 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
 TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
     const auto memo = this->memo(u"a.wav"_qs);
     const QString path = memo->currentURL().path();
-    makeSoundFile(path, 1, {u"-f"_qs, u"wav"_qs});
+    saveSound(path, tone({44100, 1}, 1, 440));
     QFile wav(path);
     ASSERT_TRUE(wav.open(QFile::ReadWrite));
     // No length in the headers, as while it's recorded.
@@ -191,4 +193,41 @@ TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
     drain();
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 30));
     EXPECT_NEAR(memo->duration(), 1, 0.01);
+}
+
+TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
+    constexpr int threadCount = 4, memosEach = 50;
+    QList<Recording::Pointer> memos;
+    for (int i = 0; i < threadCount * memosEach; ++i)
+        memos.append(memo(u"%1.m4a"_qs.arg(i)));
+    auto hold = memos[70]->fileLock()->take();
+    std::vector<std::thread> threads;
+    for (int number = 0; number < threadCount; ++number)
+        threads.emplace_back([&, number] {
+            // Each memo is changed by two threads.
+            for (int i = 0; i < 2 * memosEach; ++i) {
+                const auto &memo = memos[(number * memosEach + i) % memos.size()];
+                memo->setStar(number + 1);
+                memo->setTags(u"%1"_qs.arg(i));
+                memo->setTitle(u"Memo %1"_qs.arg(number));
+                memo->commit();
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    drain();
+    for (const auto &memo : std::as_const(memos)) {
+        EXPECT_FALSE(memo->isDatabaseDirty());
+        EXPECT_EQ(memo->isFileDirty(), memo == memos[70]) << qPrintable(memo->description());
+    }
+    hold.reset();
+    drain();
+    EXPECT_FALSE(memos[70]->isFileDirty());
+    for (const int i : {0, 70, 199}) {
+        const auto again = read(memos[i]->currentURL());
+        EXPECT_EQ(again->star(), memos[i]->star());
+        EXPECT_EQ(again->tags(), memos[i]->tags());
+        EXPECT_EQ(again->title(), memos[i]->title());
+    }
+    EXPECT_EQ(make<RecordingListWithDBStorage>(path)->count(), memos.size());
 }

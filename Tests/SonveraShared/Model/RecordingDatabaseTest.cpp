@@ -172,6 +172,19 @@ TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
     EXPECT_THAT(QDir(folder.filePath(u"new"_qs)).entryList({u"*.damaged"_qs}), testing::SizeIs(1));
 }
 
+TEST_F(RecordingDatabaseTest, StartsAnewBesideTheLogOfADeletedOne) {
+    const QString other = folder.filePath(u"other.sql"_qs);
+    {
+        const auto database = RecordingDatabase::open(path);
+        ASSERT_TRUE(database->insertRow(u"a"_qs, Date(1)));
+        ASSERT_TRUE(QFile::copy(path + u"-wal"_qs, other + u"-wal"_qs));
+    }
+    const auto database = RecordingDatabase::open(other);
+    EXPECT_TRUE(database->rows(false).isEmpty());
+    EXPECT_TRUE(database->insertRow(u"b"_qs, Date(1)));
+    EXPECT_EQ(sqlite(u"PRAGMA integrity_check"_qs, other), u"ok"_qs);
+}
+
 TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
     const auto database = RecordingDatabase::open(path);
     const auto add = [&](const QString &uid, const QString &transcription, const QString &bookmarks) {

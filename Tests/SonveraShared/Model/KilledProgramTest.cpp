@@ -1,0 +1,155 @@
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include <unistd.h>
+
+namespace {
+
+constexpr const char *homeVariable = "KILLED_PROGRAM_HOME";
+
+void useHome(const QString &path) {
+    qputenv("SONVERA_HOME", path.toUtf8());
+    Containers::reset();
+}
+
+QString databaseIn(const QString &home) {
+    return home + u"/recordingsdb.sql"_qs;
+}
+
+void finishWork() {
+    for (int i = 0; i < 3; ++i) {
+        RecordingList::listOperationQueue()->drain();
+        Recording::fileOperationQueue()->drain();
+        MainLoop::shared().runPending();
+    }
+}
+
+/// What a memo must be after the program was killed, as far as it's certain.
+struct Expected {
+    bool mayBeThere = true, mustBeThere = false;
+    QStringList titles;
+};
+
+} // namespace
+
+/// The program that is killed: makes, renames and deletes memos, and notes each step before and after it.
+TEST(KilledProgram, DISABLED_ChangesMemos) {
+    const QString home = qEnvironmentVariable(homeVariable);
+    ASSERT_FALSE(home.isEmpty());
+    useHome(home);
+    QFile journal(home + u"/journal"_qs);
+    ASSERT_TRUE(journal.open(QFile::Append | QFile::Unbuffered));
+    const auto note = [&](const char *step, const Recording::Pointer &memo) {
+        journal.write(u"%1 %2 %3\n"_qs.arg(QLatin1String(step), memo->uid(), memo->title()).toUtf8());
+    };
+    const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
+    std::minstd_rand random{unsigned(::getpid())};
+    for (int number = 0;; ++number) {
+        const auto memos = list->arrayCopy();
+        const auto memo = memos.isEmpty() ? nullptr : memos[qsizetype(random() % size_t(memos.size()))];
+        if (memos.size() < 5 || random() % 3 == 0) {
+            const auto added = list->addRecording();
+            const QString name = u"%1 %2.m4a"_qs.arg(::getpid()).arg(number);
+            ASSERT_TRUE(
+                QFile::copy(home + u"/sound.m4a"_qs, Recording::localReferenceURL().path() + u'/' + name));
+            added->setTitle(u"New"_qs);
+            added->setFileName(name, false);
+            if (added->commitSynchronously(true))
+                note("added", added);
+        } else if (random() % 3 == 0) {
+            note("deleting", memo);
+            list->eraseAndRemoveRecording(memo);
+            finishWork();
+            note("deleted", memo);
+        } else {
+            memo->setTitle(u"Title-%1-%2"_qs.arg(::getpid()).arg(number));
+            note("renaming", memo);
+            memo->commitSynchronously(true);
+            note("renamed", memo);
+        }
+    }
+}
+
+TEST(KilledProgram, LosesAndDoublesNoMemo) {
+    const QTemporaryDir folder;
+    const QString home = folder.path();
+    makeSoundFile(folder.filePath(u"sound.m4a"_qs), 0.2);
+    useHome(home);
+    std::minstd_rand random(1);
+    QHash<QString, Expected> expected;
+    qint64 read = 0;
+    int steps = 0;
+    for (int round = 0; round < 12; ++round) {
+        QProcess program;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(QString::fromLatin1(homeVariable), home);
+        program.setProcessEnvironment(environment);
+        program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
+            {u"--gtest_filter=*DISABLED_ChangesMemos"_qs, u"--gtest_also_run_disabled_tests"_qs});
+        program.waitForFinished(500 + int(random() % 500));
+        ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
+        program.kill();
+        program.waitForFinished();
+
+        QFile journal(folder.filePath(u"journal"_qs));
+        ASSERT_TRUE(journal.open(QFile::ReadOnly) && journal.seek(read));
+        while (!journal.atEnd()) {
+            const QStringList words = QString::fromUtf8(journal.readLine()).trimmed().split(u' ');
+            Expected &memo = expected[words.value(1)];
+            const QString title = words.mid(2).join(u' ');
+            ++steps;
+            if (words[0] == u"added" || words[0] == u"renamed")
+                memo.titles = {title};
+            if (words[0] == u"renaming")
+                memo.titles.append(title);
+            if (words[0] == u"added")
+                memo.mustBeThere = true;
+            if (words[0].startsWith(u"delet"))
+                memo.mustBeThere = false;
+            if (words[0] == u"deleted")
+                memo.mayBeThere = false;
+        }
+        read = journal.pos();
+
+        EXPECT_EQ(outputOf(u"sqlite3"_qs, {databaseIn(home), u"PRAGMA integrity_check"_qs}).trimmed(), "ok");
+        const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
+        finishWork();
+        QHash<QString, int> filesOfUid;
+        const QDir recordings(Recording::documentsReferencePath());
+        for (const QString &name : recordings.entryList({u"*.m4a"_qs}, QDir::Files))
+            ++filesOfUid[RecordingFile::recordingFileWithURL(
+                Url::fromFilePath(recordings.filePath(name), false))
+                             ->loadMetadataAndReturnError()
+                             .value(RecordingFileMetadataKeyUID)
+                             .toString()];
+        for (const auto &memo : list->arrayCopy()) {
+            const Expected known = expected.value(memo->uid());
+            EXPECT_TRUE(known.mayBeThere) << qPrintable(memo->description());
+            if (known.mustBeThere)
+                EXPECT_TRUE(known.titles.contains(memo->title())) << qPrintable(memo->description());
+        }
+        for (auto memo = expected.cbegin(); memo != expected.cend(); ++memo) {
+            if (memo->mustBeThere) {
+                EXPECT_TRUE(list->recordingForUid(memo.key())) << qPrintable(memo.key());
+                EXPECT_EQ(filesOfUid.value(memo.key()), 1) << qPrintable(memo.key());
+            } else if (!list->recordingForUid(memo.key())) {
+                EXPECT_EQ(filesOfUid.value(memo.key()), 0) << qPrintable(memo.key());
+            }
+        }
+        list->closeDatabase();
+    }
+    EXPECT_GT(steps, 100);
+}
