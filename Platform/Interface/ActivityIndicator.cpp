@@ -9,18 +9,18 @@
 ActivityIndicator::ActivityIndicator(QWidget *parent)
     : QWidget(parent) {
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    setVisible(false);
 }
 
 void ActivityIndicator::startAnimating() {
     m_isAnimating = true;
-    setVisible(true);
     turn();
+    update();
 }
 
 void ActivityIndicator::stopAnimating() {
     m_isAnimating = false;
-    setVisible(false);
+    turn();
+    update();
 }
 
 void ActivityIndicator::setProgress(double progress) {
@@ -46,6 +46,8 @@ void ActivityIndicator::hideEvent(QHideEvent *event) {
 }
 
 void ActivityIndicator::paintEvent(QPaintEvent *) {
+    if (!m_isAnimating)
+        return;
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const double size = std::min(width(), height()) - 3;

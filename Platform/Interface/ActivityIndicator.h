@@ -9,7 +9,7 @@ class ActivityIndicator : public QWidget {
 public:
     explicit ActivityIndicator(QWidget *parent = nullptr);
     bool isAnimating() const { return m_isAnimating; }
-    /// A stopped one is hidden.
+    /// A stopped one paints nothing.
     void startAnimating();
     void stopAnimating();
     /// From 0 to 1; negative while it isn't known.

@@ -105,7 +105,11 @@ QWidget *AlertController::loadView() {
             }
         });
     }
-    column->addSpacing(Margin + 2 - RingMargin);
+    if (column->count() > 0)
+        column->addSpacing(Margin + 2 - RingMargin);
+    else
+        column->setContentsMargins(
+            Margin - RingMargin, Margin - 2 * RingMargin, Margin - RingMargin, Margin - 2 * RingMargin);
 
     // Two answers stand side by side; Cancel is the left one of two and the last one of more.
     auto actions = m_actions;
@@ -136,14 +140,18 @@ QWidget *AlertController::loadView() {
     return panel;
 }
 
-void AlertController::viewWillAppear(bool animated) {
-    ViewController::viewWillAppear(animated);
-    const auto &shown = presentation();
-    shown->setShouldEnd([this] {
+void AlertController::preparePresentation(Presentation &presentation) {
+    presentation.setStyle(
+        m_style == Style::ActionSheet ? Presentation::Style::Choice : Presentation::Style::Alert);
+    presentation.setShouldEnd([this] {
         if (const auto cancel = cancelAction())
             choose(cancel);
         return false;
     });
+}
+
+void AlertController::viewWillAppear(bool animated) {
+    ViewController::viewWillAppear(animated);
     if (m_firstFocus)
         m_firstFocus->setFocus(Qt::OtherFocusReason);
 }

@@ -28,13 +28,16 @@ private:
     bool m_isEnabled = true;
 };
 
-/// Tells or asks something in a small window of its own. Presented like any controller, it chooses its style.
+/// Tells or asks something in a small window of its own. Presented like any controller.
 ///
 /// A choice closes the alert and then calls the action's handler. Escape chooses the Cancel action, if there
 /// is one. The text field has the focus, else Cancel.
 class AlertController : public ViewController {
 public:
-    enum class Style { ActionSheet, Alert };
+    enum class Style {
+        ActionSheet, ///< Points at what asked for it, where the presentation has an anchor.
+        Alert,
+    };
     void init(const QString &title, const QString &message, Style style = Style::Alert);
 
     const QString &message() const { return m_message; }
@@ -52,6 +55,7 @@ public:
 
 protected:
     QWidget *loadView() override;
+    void preparePresentation(Presentation &presentation) override;
     void viewWillAppear(bool animated) override;
 
 private:

@@ -26,10 +26,22 @@ QRect Presentation::anchorRect() const {
     return {view->mapTo(m_window.data(), part.topLeft()), part.size()};
 }
 
+Presentation::Style Presentation::shownStyle() const {
+    const bool isNarrow = m_window && m_window->width() < Theme::CompactWidth;
+    if (m_style == Style::Choice)
+        return hasAnchor() && !isNarrow ? Style::Popover : Style::Alert;
+    return m_style == Style::Popover && !hasAnchor() ? Style::Sheet : m_style;
+}
+
+double Presentation::duration() const {
+    const Style style = shownStyle();
+    return style == Style::Alert || style == Style::Popover ? Theme::PopoverDuration : Theme::ScreenDuration;
+}
+
 bool Presentation::fillsWindow() const {
     if (m_style == Style::FullScreen)
         return true;
-    return m_style != Style::Alert && m_window && m_window->width() < Theme::CompactWidth;
+    return shownStyle() != Style::Alert && m_window && m_window->width() < Theme::CompactWidth;
 }
 
 void Presentation::addEndHandler(std::function<void(End)> handler) {
@@ -96,9 +108,8 @@ void Presentation::show() {
     m_host->show();
     m_host->raise();
     m_host->takeFocus();
-    const bool isSmall = m_style == Style::Alert || m_style == Style::Popover;
     m_animation = Animation::start(
-        m_isAnimated ? (isSmall ? Theme::PopoverDuration : Theme::ScreenDuration) : 0,
+        m_isAnimated ? duration() : 0,
         [this](double way) {
             if (m_host)
                 m_host->setProgress(way);
@@ -162,9 +173,8 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
     m_controller->beginDisappearing(Departure::Dismissed, animated);
     if (const auto beneath = controllerBeneath(); m_covers && beneath)
         beneath->beginAppearing(animated);
-    const bool isSmall = m_style == Style::Alert || m_style == Style::Popover;
     m_animation = Animation::start(
-        animated ? (isSmall ? Theme::PopoverDuration : Theme::ScreenDuration) : 0,
+        animated ? duration() : 0,
         [this](double way) {
             if (m_host)
                 m_host->setProgress(1 - way);

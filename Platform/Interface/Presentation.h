@@ -17,6 +17,7 @@ public:
         Sheet,      ///< A card in the middle; fills a narrow window.
         Popover,    ///< Points at its anchor; in a narrow window, or without an anchor, a sheet.
         Alert,      ///< Small, and needs an answer.
+        Choice,     ///< A popover where it has an anchor and the window is wide, else an alert.
         FullScreen, ///< Fills the window; leaves only by code.
     };
     enum class End {
@@ -62,7 +63,10 @@ private:
     void show();
     void stand();
     void finish();
+    /// What the style comes down to in this window.
+    Style shownStyle() const;
     bool fillsWindow() const;
+    double duration() const;
     QWidget *anchorView() const;
     QRect anchorRect() const;
     std::shared_ptr<ViewController> controllerBeneath() const;

@@ -86,7 +86,7 @@ private:
 PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     : QWidget(window)
     , m_presentation(presentation->sharedFrom(presentation))
-    , m_style(presentation->style())
+    , m_style(presentation->shownStyle())
     , m_panel(new QWidget(this))
     , m_corners(new Corners(this)) {
     setFocusPolicy(Qt::ClickFocus);
@@ -133,9 +133,7 @@ void PresentationHost::layOut() {
         return;
     setGeometry(parentWidget()->rect());
     m_isFilled = presentation->fillsWindow();
-    m_style = presentation->style();
-    if (m_style == Presentation::Style::Popover && !presentation->hasAnchor())
-        m_style = Presentation::Style::Sheet;
+    m_style = presentation->shownStyle();
     m_rect = panelRect();
     if (m_style == Presentation::Style::Popover && !m_isFilled) {
         const QRect anchor = presentation->anchorRect();

@@ -83,8 +83,10 @@ std::shared_ptr<NavigationController> ViewController::navigationController() con
 }
 
 const std::shared_ptr<Presentation> &ViewController::presentation() {
-    if (!m_presentation || m_presentation->hasEnded())
+    if (!m_presentation || m_presentation->hasEnded()) {
         m_presentation = make<Presentation>();
+        preparePresentation(*m_presentation);
+    }
     return m_presentation;
 }
 

@@ -79,6 +79,8 @@ public:
 protected:
     /// Makes the widget; ownership passes. An empty one here.
     virtual QWidget *loadView();
+    /// Sets up each new presentation() of this controller.
+    virtual void preparePresentation(Presentation &) {}
     /// The children that are on screen while this controller is.
     virtual QList<std::shared_ptr<ViewController>> seenChildren() const { return m_children; }
 

@@ -132,6 +132,16 @@ const Scene alert("base-alert", [](Stage &stage) {
     showList(stage)->present(alert);
 });
 
+const Scene choice("base-choice", [](Stage &stage) {
+    auto list = showList(stage);
+    auto choice = make<AlertController>(QString(), QString(), AlertController::Style::ActionSheet);
+    for (const char *title : {"Files…", "Music…"})
+        choice->addAction(make<AlertAction>(QString::fromUtf8(title)));
+    choice->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));
+    choice->presentation()->setAnchor(list->add);
+    list->present(choice);
+});
+
 const Scene question("base-question", [](Stage &stage) {
     auto alert = make<AlertController>("Where should the recording go?", QString());
     alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));

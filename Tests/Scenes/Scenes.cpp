@@ -42,6 +42,8 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, const QDir &folder) {
     Window window;
     window.resize(isPhone ? QSize(390, 844) : QSize(1200, 800));
     window.show();
+    window.activateWindow();
+    MainLoop::shared().runPending();
     Stage stage(window);
     entry.play(stage);
     stage.wait();
