@@ -162,7 +162,8 @@ QList<quint64> KT_countItemsAtURL(
     return result;
 }
 
-Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, const Url &inDirectoryURL) {
+QString KT_uniqueFileNameWithName(
+    const QString &name, const QString &extension, const std::function<bool(const QString &)> &isFree) {
     QString base = KT_stringBySanitizingFileName(name);
     if (base.isEmpty())
         base = Date::now().toDateTime().toString("yyyy-MM-dd-HH_mm_ss");
@@ -175,11 +176,19 @@ Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, cons
     }
     for (qint64 number = 1;; ++number) {
         const QString suffix = number == 1 ? QString() : format(" %ld", number);
-        const Url candidate = inDirectoryURL.appendingPathComponent(fittingFileName(base, suffix, extension));
-        // A link takes its name even if it points to nothing.
-        if (!KT_fileExistsAtURLCoordinately(candidate) && !isThere(systemPath(candidate.path())))
+        const QString candidate = fittingFileName(base, suffix, extension);
+        if (isFree(candidate))
             return candidate;
     }
+}
+
+Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, const Url &inDirectoryURL) {
+    return inDirectoryURL.appendingPathComponent(
+        KT_uniqueFileNameWithName(name, extension, [&](const QString &candidate) {
+            const Url url = inDirectoryURL.appendingPathComponent(candidate);
+            // A link takes its name even if it points to nothing.
+            return !KT_fileExistsAtURLCoordinately(url) && !isThere(systemPath(url.path()));
+        }));
 }
 
 std::optional<Date> KT_latestModificationDateAtURL(const Url &url, const Predicate &predicate, Error *error) {

@@ -5,6 +5,7 @@
 #include "Platform/Kernel/Predicate.h"
 #include "Platform/Kernel/Url.h"
 
+#include <functional>
 #include <optional>
 
 // What the library adds to the device's file manager: everything here works on file URLs with the shared one.
@@ -72,6 +73,9 @@ QList<quint64> KT_countItemsAtURL(
 /// The first free place of "name.extension", "name 2.extension" and so on. The name is made safe, and cut if
 /// need be.
 Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, const Url &inDirectoryURL);
+/// The same for names that are free in another sense. Each is asked about once, in that order.
+QString KT_uniqueFileNameWithName(
+    const QString &name, const QString &extension, const std::function<bool(const QString &)> &isFree);
 
 /// The latest change of a file below the URL; without any, the item's own. Items that the predicate, which is
 /// asked about a KTNSMetadataItem, refuses are passed over, folders with their content.

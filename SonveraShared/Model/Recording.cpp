@@ -23,6 +23,7 @@ const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionTyp
 const QString Recording::fileSizeKey = QStringLiteral("fileSize");
 const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
 const QString Recording::descriptionRecordingKey = QStringLiteral("Recording");
+const QString Recording::descriptionSourceKey = QStringLiteral("SourceURL");
 const QString Recording::conversionSourceDescriptionsKey = QStringLiteral("SourceDescriptions");
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
 
@@ -166,7 +167,8 @@ void Recording::setNumberOfChannelsForce(quint32 channels) {
 
 void Recording::setFileName(const QString &name, bool isUbiquitous) {
     const QString oldName = fileName();
-    if (oldName == name)
+    const qint64 place = isUbiquitous ? 1 : -1;
+    if (oldName == name && value(&RecordingRow::ubiquitous) == place)
         return;
     hydrate();
     const Url folder = isUbiquitous ? ubiquitousReferenceURL() : localReferenceURL();
@@ -174,9 +176,9 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         const ChangeScope scope(this, fileNameKey);
         const std::lock_guard lock(monitor());
         m_row.fileName = name;
-        m_row.ubiquitous = isUbiquitous ? 1 : -1;
+        m_row.ubiquitous = place;
         m_currentURL = {};
-        if (!name.isEmpty() && !oldName.isEmpty()) {
+        if (folder && !name.isEmpty() && !oldName.isEmpty()) {
             for (QVariant &segment : m_row.sourceFileDescriptions) {
                 QVariantMap description = segment.toMap();
                 QVariant &url = description[AudioFileConverterSourceDescriptionURL];
@@ -191,7 +193,7 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         if (const ReservedFileName reserved = name.isEmpty() ? nullptr : reserveFileName(name))
             m_reservedNames.append(reserved);
     }
-    if (!oldName.isEmpty())
+    if (!oldName.isEmpty() && oldName != name)
         moveStoredBookmarks(oldName, name);
     identityDidChange();
 }

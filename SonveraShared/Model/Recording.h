@@ -1,5 +1,6 @@
 #pragma once
 
+#include "InHouseLibrary/Foundation/Addresses/KTNSURL.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
@@ -252,8 +253,9 @@ public:
     static void setUseiCloud(bool useiCloud);
 
     /// A name that no file of either folder has, no other memo is about to use, and nobody else gets while
-    /// the answer lives.
-    static ReservedFileName reserveUniqueFileName(const QString &extension, const QString &baseName);
+    /// the answer lives. Null when `ownName`, which the caller's file has, comes before all of those.
+    static ReservedFileName reserveUniqueFileName(
+        const QString &extension, const QString &baseName, const QString &ownName = {});
     /// The same without the reservation, for a file that is made or given to a memo at once.
     static QString uniqueFileNameWithExtension(const QString &extension, const QString &baseName);
 
@@ -355,6 +357,8 @@ public:
     static std::optional<QVariantList> recordingDescriptionsForDescriptions(
         const QVariantList &descriptions, double position, double length, Error *error = nullptr);
     /// Whether the resolved list names the files themselves or temporary copies, which the caller removes.
+    /// Each copy stands beside its source, under this key.
+    static const QString descriptionSourceKey;
     enum class FileOperation { None, Copy, CopyWhatCanBeRead };
     static std::optional<QVariantList> effectiveRecordingDescriptionsForDescriptions(
         const QVariantList &descriptions, FileOperation fileOperation, Error *error = nullptr);
@@ -479,6 +483,7 @@ private:
     /// An edit list whose entries all have a URL and numbers; files that aren't where it says are looked for
     /// in the recordings folder. Nothing when an entry is wrong.
     static std::optional<QVariantList> checkedSourceFileDescriptions(const QVariant &descriptions);
+    void changeEditList(const QVariantList &descriptions);
     /// Whether a file that the memo's own file names as a part of it may be that: another memo's never is.
     bool mayBeSegment(const Url &url) const;
     /// Lays what a file says over the memo, with bookmarks and transcript.
@@ -508,11 +513,30 @@ private:
         quint64 transcriptionChanges = 0;
     };
     void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
+    /// Bookmarks and transcript, wherever they are. False when they can't be read.
+    bool readExtras(Unsaved &extras, Error *error);
+    struct NewFile {
+        Url rendered, destination;
+        QList<FileRemoval> replaced = {};
+        bool hasBoostInside = false, canLackExtras = false;
+    };
+    /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
+    /// row is saved, everything else stays.
+    bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
+    void showMergeFailure(
+        const QVariantList &descriptions, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
     void removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved);
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
     bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);
     bool renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error = nullptr);
+    /// Inside its folder.
+    bool renameFile(const MemoFileLock::Hold &hold, const QString &name, Error *error);
+    bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
+    bool merge(const QVariantList &descriptions, const RecordingMergeOptions &options,
+        const KTNSProgress::Pointer &progress, Error *error);
+    /// The current URL, coordinated. Null with an error, or without one when there is no file.
+    Url coordinate(KTNSURL::CoordinationType type, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
     void reloadAfterRepair();
@@ -567,6 +591,7 @@ private:
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
     std::atomic<bool> m_isSaveWaiting = false;
+    std::atomic<bool> m_isMerging = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_isHydratingFromFile = false;
     std::atomic<bool> m_needsFileRepair = false;

@@ -1,5 +1,13 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "SonveraShared/Model/Recording.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingList.h"
 
 std::shared_ptr<DispatchQueue> Recording::presentedItemQueue() const {
     static const auto queue = DispatchQueue::concurrent(QStringLiteral("Memo conflicts"));
@@ -7,23 +15,143 @@ std::shared_ptr<DispatchQueue> Recording::presentedItemQueue() const {
 }
 
 void Recording::relinquishToReader(const std::function<void(const Reacquirer &)> &ready) {
-    ready({});
+    m_isEditionDisabled = true;
+    ready([self = sharedFrom(this)] { self->m_isEditionDisabled = false; });
 }
 
 void Recording::relinquishToWriter(const std::function<void(const Reacquirer &)> &ready) {
-    ready({});
+    m_isEditionDisabled = true;
+    ready([self = sharedFrom(this)] {
+        self->m_isEditionDisabled = false;
+        self->presentedItemDidChange();
+    });
 }
 
 void Recording::savePresentedItemChanges(const std::function<void(const Error &)> &done) {
-    done(Error::cocoa(CocoaError::FeatureUnsupported));
+    done(commitSynchronously(true) ? Error()
+                                   : Error::cocoa(CocoaError::FileWriteUnknown, currentURL().path()));
 }
 
-void Recording::presentedItemDidMove(const Url &) {}
+void Recording::presentedItemDidMove(const Url &url) {
+    const Url cloud = ubiquitousReferenceURL();
+    // A folder that can't be reached says nothing of its files.
+    if (!cloud)
+        return;
+    // Also when it has gone on from there: the next notice then finds the memo by this name.
+    const QString folder = url.deletingLastPathComponent().path();
+    if (folder == cloud.path() || folder == localReferenceURL().path()) {
+        setFileName(url.lastPathComponent(), folder == cloud.path());
+        return;
+    }
+    // Moved to a trash, out of the user's sight or away: the file stays where it is now.
+    setFileName({}, false);
+    if (const auto list = recordingList())
+        list->eraseAndRemoveRecording(sharedFrom(this));
+}
 
-void Recording::presentedItemDidChange() {}
+void Recording::presentedItemDidChange() {
+    if (!isHydrated()) {
+        hydrate();
+        return;
+    }
+    if (!isCurrentURLUbiquitous())
+        return;
+    const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
+    const auto known = fileModificationDateWhenHydrated();
+    if (!isDate(date) || (known && date.value<Date>() <= *known))
+        return;
+    iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
+    // Unsaved values stay, and are saved next. Of bookmarks, both sides' are wanted.
+    Pointer unsaved;
+    if (areBookmarksDirty()) {
+        unsaved = copy();
+        const std::lock_guard lock(monitor());
+        m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
+    }
+    const bool isRead = hydrateFromCurrentURLAndReturnError();
+    if (!unsaved)
+        return;
+    if (isRead) {
+        updateInfoUsingRecording(unsaved);
+    } else {
+        const std::lock_guard lock(monitor());
+        m_bookmarkChanges.mark();
+    }
+}
 
-void Recording::presentedItemDidGainVersion(const Url &) {}
+void Recording::presentedItemDidGainVersion(const Url &) {
+    checkForConflictsNow();
+}
 
-void Recording::checkForConflicts() {}
+void Recording::checkForConflicts() {
+    presentedItemQueue()->async([self = sharedFrom(this)] {
+        if (self->containsAudio())
+            self->checkForConflictsNow();
+    });
+}
 
-void Recording::checkForConflictsNow() {}
+void Recording::checkForConflictsNow() {
+    const std::lock_guard lock(m_conflictLock);
+    const auto cloud = CloudContainer::shared();
+    const Url current = currentURL();
+    const QList<Url> versions = cloud && current ? cloud->unresolvedConflictVersions(current) : QList<Url>();
+    if (versions.isEmpty())
+        return;
+    iCloudLogger()->info("Resolving conflict for %@", current.toString());
+    recalculateFileInfoData();
+    QList<Pointer> sameSound;
+    QList<std::pair<ReservedFileName, Url>> copies;
+    Error error;
+    for (const Url &version : versions) {
+        const auto memo = make<Recording>();
+        memo->setCurrentURL(version);
+        // Two edits may be equally long and still not the same.
+        if (memo->hydrateFromCurrentURLAndReturnError() && memo->duration() == duration() &&
+            AudioFileConverter::audioContentsEqualAtURL(version, current)) {
+            sameSound.append(memo);
+            continue;
+        }
+        const ReservedFileName name =
+            reserveUniqueFileName(version.pathExtension(), Paths::deletingPathExtension(fileName()));
+        const Url copy = localReferenceURL().appendingPathComponent(*name);
+        iCloudLogger()->debug(
+            "Resolving conflict for %@ by copying version to %@", current.toString(), copy.toString());
+        bool isCopied = false;
+        const auto copyFile = [&](const Url &from, const Url &to) {
+            isCopied = FileManager::defaultManager().copyItem(from.path(), to.path(), &error);
+        };
+        FileCoordinator(filePresenter())
+            .readAndWrite(version, 0, copy, FileCoordinator::WritingForReplacing, copyFile, &error);
+        if (isCopied) {
+            copies.append({name, copy});
+            continue;
+        }
+        // All versions stay, and the next look at them tries again.
+        iCloudLogger()->error(
+            "Could not copy a version of %@ (%@)", current.toString(), error.localizedDescription());
+        for (const auto &[reserved, url] : copies)
+            FileManager::defaultManager().removeItem(url.path());
+        return;
+    }
+    // One that isn't taken in now is found in the recordings folder at the next start.
+    if (const auto list = recordingList())
+        for (const auto &[name, url] : copies)
+            list->addRecordingFromURL(url);
+    QStringList unmerged;
+    for (const auto &memo : sameSound)
+        unmerged += updateInfoUsingRecording(memo);
+    unmerged.removeDuplicates();
+    if (!unmerged.isEmpty())
+        ModelAlert{localizedText(QStringLiteral("MetadataFailedMergeMsgTitle")),
+            ::format(localizedText(QStringLiteral("MetadataFailedMergeMsg")), title(),
+                unmerged.join(QStringLiteral(", "))),
+            {}}
+            .present();
+    if (!sameSound.isEmpty())
+        commit();
+    cloud->setConflictsResolved(current);
+    iCloudLogger()->debug("Finished resolving conflict for %@", current.toString());
+    FileCoordinator(filePresenter()).write(current, 0, [&](const Url &url) {
+        cloud->removeOtherVersions(url, &error);
+    });
+}

@@ -1,29 +1,243 @@
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
-QVariantList Recording::recordingDescriptionsChangingPosition(double, double, bool) const {
-    return {};
+namespace {
+
+using namespace SourceDescription;
+
+QVariantMap rangeOf(const Recording::Pointer &recording, double position, double length, bool normalize) {
+    QVariantMap description{{Recording::descriptionRecordingKey, variantOf(recording)},
+        {AudioFileConverterSourceDescriptionFromPosition, position},
+        {AudioFileConverterSourceDescriptionLength, length}};
+    if (normalize) {
+        description.insert(AudioFileConverterSourceDescriptionVolume, recording->volume());
+        description.insert(
+            AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition());
+    }
+    return description;
 }
 
-QVariantList Recording::recordingDescriptionsRemovingPosition(double, double, bool) const {
-    return {};
+Recording::Pointer recordingOf(const QVariant &description) {
+    return objectOf<Recording>(description.toMap().value(Recording::descriptionRecordingKey));
+}
+
+/// 0 stands for "up to the memo's end".
+double knownLength(const QVariant &description, const Recording::Pointer &recording) {
+    const double known = length(description);
+    return known == 0 && recording ? recording->duration() - from(description) : known;
+}
+
+qint64 combinedOrigin(qint64 one, qint64 other) {
+    constexpr qint64 both = 3;
+    return one == 0 || one == other                              ? other
+           : one == both || other == both || one + other == both ? both
+                                                                 : one;
+}
+
+/// What the memo has to say of its pieces, on memos of their own that only carry it: their positions are
+/// those of the pieces' files.
+void attachExtras(QVariantList &pieces, const Recording::Pointer &recording, double position) {
+    // Bookmarks at the very end of a piece belong to it, too.
+    constexpr double overlap = 0.02;
+    for (qint64 i = 0; i < pieces.size(); ++i) {
+        QVariant &piece = pieces[i];
+        const double start = std::exchange(position, position + length(piece));
+        if (recordingOf(piece))
+            continue;
+        const bool isLast = i == pieces.size() - 1;
+        const QVariantList range{rangeOf(recording, start, length(piece) + (isLast ? 0 : overlap), false)};
+        const auto bookmarks = Recording::bookmarksForRecordingDescriptions(range, 0);
+        qint64 origin = 0;
+        const SVTranscription transcription =
+            Recording::transcriptionForRecordingDescriptions(range, 0, &origin);
+        if (!bookmarks && origin == 0)
+            continue;
+        const auto carrier = make<Recording>();
+        if (bookmarks) {
+            QList<Bookmark::Pointer> moved;
+            for (const auto &bookmark : bookmarks->bookmarks())
+                moved.append(bookmark->bookmarkByChangingPosition(bookmark->position() + from(piece)));
+            carrier->setBookmarks(BookmarkList::listWithBookmarks(moved));
+        }
+        carrier->setTranscription(transcription.transcriptionAddingToTimestamp(from(piece)));
+        carrier->setTranscriptionType(origin);
+        set(piece, Recording::descriptionRecordingKey, variantOf(carrier));
+    }
+}
+
+/// The same stretches of temporary copies. Without those that can't be read, if the rest may be had; the
+/// error then names them.
+std::optional<QVariantList> withCopiedFiles(
+    const QVariantList &descriptions, bool canLeaveOut, Error *error) {
+    QHash<Url, Url> copies;
+    QVariantList copied, unreadable;
+    for (const QVariant &description : descriptions) {
+        const Url source = url(description);
+        if (!copies.contains(source)) {
+            Error problem;
+            copies.insert(source, KT_createTemporaryCopyOfFileAtURLCoordinately(source, &problem));
+            if (problem) {
+                unreadable.append(QVariant::fromValue(source));
+                fail(error, problem.withUserInfo(AudioFileConverterUnreadableURLsKey, unreadable));
+            }
+            // A full disk says nothing against the source.
+            if (problem && (!canLeaveOut || problem.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))) {
+                std::for_each(copies.begin(), copies.end(), KT_removeTemporaryFileURL);
+                return {};
+            }
+        }
+        if (const Url copy = copies.value(source)) {
+            copied.append(description);
+            set(copied.last(), AudioFileConverterSourceDescriptionURL, QVariant::fromValue(copy));
+            set(copied.last(), Recording::descriptionSourceKey, QVariant::fromValue(source));
+        }
+    }
+    return copied;
+}
+
+} // namespace
+
+QVariantList Recording::recordingDescriptionsChangingPosition(
+    double position, double length, bool normalize) const {
+    return {rangeOf(sharedFrom(&loading()), position, length, normalize)};
+}
+
+QVariantList Recording::recordingDescriptionsRemovingPosition(
+    double position, double length, bool normalize) const {
+    const auto self = sharedFrom(&loading());
+    const double end = position + length;
+    QVariantList rest;
+    if (position > 0)
+        rest.append(rangeOf(self, 0, position, normalize));
+    if (duration() > end)
+        rest.append(rangeOf(self, end, duration() - end, normalize));
+    return rest;
 }
 
 std::optional<QVariantList> Recording::recordingDescriptionsForDescriptions(
-    const QVariantList &, double, double, Error *error) {
-    fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
-    return {};
+    const QVariantList &descriptions, double position, double length, Error *error) {
+    const auto resolved =
+        effectiveRecordingDescriptionsForDescriptions(descriptions, FileOperation::None, error);
+    if (!resolved)
+        return {};
+    QVariantList range;
+    double toSkip = position, toTake = length;
+    for (QVariant piece : *resolved) {
+        double available = SourceDescription::length(piece);
+        std::unique_ptr<AudioFileReader> file;
+        const auto open = [&] {
+            if (!file)
+                file = AudioFileReader::open(url(piece).path(), error);
+            return bool(file);
+        };
+        if (available == 0) {
+            if (!open())
+                return {};
+            available = double(file->length()) / file->format().sampleRate - from(piece);
+        }
+        if (available <= 0)
+            continue;
+        if (toSkip > 0) {
+            if (available <= toSkip) {
+                toSkip -= available;
+                continue;
+            }
+            const bool hasBoost =
+                piece.toMap().value(AudioFileConverterSourceDescriptionVolumeBoostPosition).toDouble() > 0;
+            cutStart(piece, toSkip, hasBoost && open() ? file->format().sampleRate : 0);
+            available -= std::exchange(toSkip, 0);
+        }
+        if (length != 0) {
+            if (toTake <= 0)
+                break;
+            available = std::min(available, toTake);
+            toTake -= available;
+        }
+        setLength(piece, available);
+        range.append(piece);
+    }
+    return range;
 }
 
 std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescriptions(
-    const QVariantList &, FileOperation, Error *error) {
-    fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
-    return {};
+    const QVariantList &descriptions, FileOperation fileOperation, Error *error) {
+    QVariantList resolved;
+    for (const QVariant &description : descriptions) {
+        if (url(description)) {
+            resolved.append(description);
+            continue;
+        }
+        const auto recording = recordingOf(description);
+        const QVariantList editList = recording ? recording->sourceFileDescriptions() : QVariantList();
+        if (!editList.isEmpty()) {
+            auto pieces =
+                recordingDescriptionsForDescriptions(editList, from(description), length(description), error);
+            if (!pieces)
+                return {};
+            attachExtras(*pieces, recording, from(description));
+            resolved += *pieces;
+            continue;
+        }
+        const Url file = recording ? recording->currentURL() : Url();
+        if (!file) {
+            fail(error, Error::cocoa(CocoaError::FileReadInvalidFileName));
+            return {};
+        }
+        resolved.append(description);
+        set(resolved.last(), AudioFileConverterSourceDescriptionURL, QVariant::fromValue(file));
+    }
+    return fileOperation == FileOperation::None
+               ? std::optional(resolved)
+               : withCopiedFiles(resolved, fileOperation == FileOperation::CopyWhatCanBeRead, error);
 }
 
-BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(const QVariantList &, double) {
-    return nullptr;
+BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
+    const QVariantList &descriptions, double playbackRate) {
+    // What plays exactly at a cut belongs to neither side.
+    constexpr double margin = 0.01;
+    const double rate = playbackRate == 0 ? 1 : playbackRate;
+    QList<Bookmark::Pointer> moved;
+    double start = 0;
+    for (const QVariant &description : descriptions) {
+        const auto recording = recordingOf(description);
+        const double position = from(description), length = knownLength(description, recording);
+        if (recording) {
+            const auto inside = recording->bookmarks()
+                                    ->bookmarksBeforePosition(position + length - margin)
+                                    ->bookmarksAfterPosition(position + margin);
+            for (const auto &bookmark : inside->bookmarks())
+                moved.append(
+                    bookmark->bookmarkByChangingPosition((start + bookmark->position() - position) / rate));
+        }
+        start += length;
+    }
+    return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }
 
-SVTranscription Recording::transcriptionForRecordingDescriptions(const QVariantList &, double, qint64 *) {
-    return {};
+SVTranscription Recording::transcriptionForRecordingDescriptions(
+    const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType) {
+    SVTranscription joined;
+    qint64 origin = 0;
+    double start = 0;
+    for (const QVariant &description : descriptions) {
+        const auto recording = recordingOf(description);
+        const double position = from(description), length = knownLength(description, recording);
+        const SVTranscription piece = recording ? recording->transcription()
+                                                      .subtranscriptionFromTimestamp(position)
+                                                      .subtranscriptionToTimestamp(length)
+                                                : SVTranscription();
+        if (!piece.isEmpty()) {
+            joined =
+                joined.isNull()
+                    ? piece.transcriptionAddingToTimestamp(start)
+                    : joined.subtranscriptionToTimestamp(start).transcriptionByAppendingTranscription(piece);
+            origin = combinedOrigin(origin, recording->transcriptionType());
+        }
+        start += length;
+    }
+    if (transcriptionType)
+        *transcriptionType = origin;
+    return joined.transcriptionByChangingRate(playbackRate);
 }

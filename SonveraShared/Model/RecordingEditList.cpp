@@ -1,19 +1,129 @@
-#include "SonveraShared/Model/Recording.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
-void Recording::setSourceFileDescriptions(const QVariantList &) {}
+namespace {
 
-double Recording::playTimeTillFileDescriptionIndex(qint64) const {
-    return 0;
+using namespace SourceDescription;
+
+/// Less than a frame.
+constexpr double nothing = 1e-6;
+
+double lengthBefore(const QVariantList &descriptions, qint64 index) {
+    double sum = 0;
+    for (qint64 i = 0; i < std::min<qint64>(index, descriptions.size()); ++i)
+        sum += length(descriptions[i]);
+    return sum;
 }
 
-qint64 Recording::indexOfFileDescriptionForPosition(double) const {
-    return NotFound;
+qint64 indexForPosition(const QVariantList &descriptions, double givenPosition) {
+    const double position = std::max(givenPosition, 0.0);
+    double start = 0;
+    for (qint64 i = 0; i < descriptions.size(); ++i) {
+        const double end = start + length(descriptions[i]);
+        if (position >= start && (position < end || (end == start && position == start)))
+            return i;
+        start = end;
+    }
+    return descriptions.isEmpty() ? NotFound : descriptions.size() - 1;
 }
 
-qint64 Recording::insertFileDescriptionAtPosition(double) {
-    return NotFound;
+} // namespace
+
+void Recording::setSourceFileDescriptions(const QVariantList &descriptions) {
+    changeEditList(checkedSourceFileDescriptions(descriptions).value_or(QVariantList()));
 }
 
-void Recording::updateFileDescriptionAtIndex(qint64, double) {}
+void Recording::changeEditList(const QVariantList &descriptions) {
+    change(&RecordingRow::sourceFileDescriptions, descriptions, QStringLiteral("sourceFileDescriptions"));
+    identityDidChange();
+}
 
-void Recording::makeOverwriteFileDescriptionAtIndex(qint64, double) {}
+double Recording::playTimeTillFileDescriptionIndex(qint64 index) const {
+    return lengthBefore(sourceFileDescriptions(), index);
+}
+
+qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
+    return indexForPosition(sourceFileDescriptions(), position);
+}
+
+qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
+    const double position = std::min(givenPosition, duration());
+    QVariantList descriptions = sourceFileDescriptions();
+    if (descriptions.isEmpty()) {
+        const Url url = currentURL();
+        if (!url)
+            return NotFound;
+        descriptions.append(QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
+            {AudioFileConverterSourceDescriptionFromPosition, 0.0},
+            {AudioFileConverterSourceDescriptionLength, duration()},
+            {AudioFileConverterSourceDescriptionVolume, volume()},
+            {AudioFileConverterSourceDescriptionVolumeBoostPosition, volumeBoostPosition()}});
+    }
+    const QString baseName =
+        ::format("%@ %ld", Paths::deletingPathExtension(fileName()), qint64(descriptions.size() + 1));
+    const ReservedFileName name = reserveUniqueFileName(
+        UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav"), baseName);
+
+    qint64 index = indexForPosition(descriptions, position);
+    const double into = position - lengthBefore(descriptions, index);
+    if (into > nothing) {
+        QVariant &former = descriptions[index++];
+        const double restLength = length(former) - into;
+        if (restLength > nothing) {
+            QVariant rest = former;
+            cutStart(rest, into, sampleRate());
+            setLength(rest, restLength);
+            setLength(former, into);
+            descriptions.insert(index, rest);
+        }
+    }
+    descriptions.insert(
+        index, QVariantMap{{AudioFileConverterSourceDescriptionURL,
+                               QVariant::fromValue(localReferenceURL().appendingPathComponent(*name))},
+                   {AudioFileConverterSourceDescriptionFromPosition, 0.0},
+                   {AudioFileConverterSourceDescriptionLength, 0.0}});
+    {
+        const std::lock_guard lock(monitor());
+        m_reservedNames.append(name);
+    }
+    changeEditList(descriptions);
+    return index;
+}
+
+void Recording::updateFileDescriptionAtIndex(qint64 index, double withLength) {
+    QVariantList descriptions = sourceFileDescriptions();
+    if (index < 0 || index >= descriptions.size())
+        return;
+    setLength(descriptions[index], withLength);
+    changeEditList(descriptions);
+}
+
+void Recording::makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLength) {
+    QVariantList descriptions = sourceFileDescriptions();
+    QList<FileRemoval> files;
+    for (double left = deltaLength; left > 0 && index >= 0 && index + 1 < descriptions.size();) {
+        QVariant &next = descriptions[index + 1];
+        const double available = length(next);
+        if (left < available) {
+            cutStart(next, left, sampleRate());
+            setLength(next, available - left);
+            break;
+        }
+        files.append({url(next).path(), uid()});
+        descriptions.removeAt(index + 1);
+        left -= available;
+    }
+    changeEditList(descriptions);
+    files.removeIf([&](const FileRemoval &file) { return containsURL(Url::fromFilePath(file.path, false)); });
+    if (!files.isEmpty())
+        fileOperationQueue()->async([self = sharedFrom(this), files] {
+            // Without a row that lets go of them, they stay.
+            if (!self->database() || self->commitRow(files))
+                removeNotedFiles(files, self->database(), self->recordingList(), self.get());
+        });
+}

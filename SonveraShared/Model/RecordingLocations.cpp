@@ -1,7 +1,14 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileTree.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -16,6 +23,30 @@ QList<Url> urlsOf(const QVariantList &descriptions) {
         if (const Url url = description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>())
             urls.append(url);
     return urls;
+}
+
+/// The cloud's folder, for the main thread, which may not wait for each answer.
+struct KnownFolder {
+    std::mutex mutex;
+    Url url;
+    bool isKnown = false;
+};
+
+KnownFolder &knownFolder() {
+    static auto &folder = *new KnownFolder;
+    static const Observation identity = NotificationCenter::defaultCenter().addObserver(
+        NSUbiquityIdentityDidChangeNotification, [](const Notification &) {
+            {
+                const std::lock_guard lock(folder.mutex);
+                folder.isKnown = false;
+            }
+            DispatchQueue::global()->async([] { Recording::ubiquitousReferenceURL(); });
+        });
+    return folder;
+}
+
+bool isSameName(const QString &one, const QString &other) {
+    return one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
 }
 
 QString comparablePath(const Url &url) {
@@ -33,8 +64,20 @@ Url Recording::localReferenceURL() {
 }
 
 Url Recording::ubiquitousReferenceURL() {
+    KnownFolder &known = knownFolder();
+    if (MainLoop::shared().isMainThread()) {
+        const std::lock_guard lock(known.mutex);
+        if (known.isKnown)
+            return known.url;
+    }
+    // Others ask each time: a folder that can't be reached any more isn't an empty one.
     const auto container = CloudContainer::shared();
-    return container ? container->documentsURL() : Url();
+    const Url url = container ? container->documentsURL() : Url();
+    const std::lock_guard lock(known.mutex);
+    known.isKnown = true;
+    if (std::exchange(known.url, url) != url)
+        iCloudLogger()->error("The cloud's folder is now %@", url.toString());
+    return url;
 }
 
 QString Recording::absoluteFilePathFor(const QString &fileName) {
@@ -93,11 +136,62 @@ void Recording::setCurrentURLUbiquitous(bool isUbiquitous) {
 }
 
 bool Recording::makeRecordingUbiquitous(Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+    if (isCurrentURLUbiquitous())
+        return true;
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
+    return hold && moveToFolder(hold, true, error);
 }
 
 bool Recording::makeRecordingUnubiquitous(Error *error) {
-    return fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+    if (!isCurrentURLUbiquitous())
+        return true;
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
+    return hold && moveToFolder(hold, false, error);
+}
+
+bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error) {
+    if (fileName().isEmpty())
+        return false;
+    // Another device should see what this one shows.
+    saveFile(hold);
+    const auto container = CloudContainer::shared();
+    const Url cloud = ubiquitousReferenceURL();
+    if (!container || !cloud)
+        return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
+    if (!FileManager::defaultManager().createFolder(cloud.path(), true, {}, error))
+        return false;
+    {
+        // Until it's there: whoever asks, or starts after a crash, looks where the file is.
+        const std::lock_guard lock(monitor());
+        m_row.ubiquitous = 0;
+        markChanged(Row);
+    }
+    commitRow();
+    Error problem;
+    const auto move = [&] {
+        const Url from = isUbiquitous ? localURL() : ubiquitousURL();
+        const Url to = isUbiquitous ? ubiquitousURL() : localURL();
+        iCloudLogger()->info("Moving %@ to %@", from.toString(), to.toString());
+        problem = {};
+        return container->setUbiquitous(isUbiquitous, from, to, &problem);
+    };
+    bool hasMoved = move();
+    if (!hasMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
+        setCurrentURLUbiquitous(!isUbiquitous);
+        const QString name = fileName();
+        const auto other =
+            reserveUniqueFileName(Paths::pathExtension(name), Paths::deletingPathExtension(name));
+        hasMoved = renameFile(hold, *other, &problem) && move();
+    }
+    // A memo whose file has gone keeps nobody from moving the others.
+    const bool isGone = !hasMoved && problem.isNoSuchFile();
+    if (!isGone)
+        setFileName(fileName(), hasMoved == isUbiquitous);
+    commitRow();
+    if (hasMoved || isGone)
+        return true;
+    iCloudLogger()->error("Could not move \"%@\" (%@)", title(), problem.localizedDescription());
+    return fail(error, problem);
 }
 
 bool Recording::useiCloud() {
@@ -108,8 +202,27 @@ void Recording::setUseiCloud(bool useiCloud) {
     useCloud = useiCloud;
 }
 
-ReservedFileName Recording::reserveUniqueFileName(const QString &, const QString &) {
-    return nullptr;
+ReservedFileName Recording::reserveUniqueFileName(
+    const QString &givenExtension, const QString &baseName, const QString &ownName) {
+    const QString extension = givenExtension.isEmpty() ? QStringLiteral("wav") : givenExtension;
+    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    ReservedFileName reserved;
+    const auto isFree = [&](const QString &name) {
+        if (!ownName.isEmpty() && isSameName(name, ownName))
+            return true;
+        // First reserved, then looked for: whoever had the name before has made the file by then.
+        reserved = reserveFileName(name);
+        if (reserved && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && isThere(systemPath(folder.appendingPathComponent(name).path()));
+            }))
+            reserved = nullptr;
+        return bool(reserved);
+    };
+    const QString base = KTNSFileManager::sanitizeFileName(baseName);
+    KT_uniqueFileNameWithName(
+        base.isEmpty() ? Date::now().toDateTime().toString(QStringLiteral("yyyyMMddHHmmss")) : base,
+        extension, isFree);
+    return reserved;
 }
 
 QString Recording::uniqueFileNameWithExtension(const QString &extension, const QString &baseName) {

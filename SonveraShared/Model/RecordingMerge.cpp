@@ -1,12 +1,394 @@
-#include "SonveraShared/Model/Recording.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
-KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
-    const QVariantList &, const RecordingMergeOptions &) {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+namespace {
+
+using namespace SourceDescription;
+
+const QString &boostKey = AudioFileConverterSourceDescriptionVolume;
+
+bool changesRate(const RecordingMergeOptions &options) {
+    return options.playbackRate != 0 && options.playbackRate != 1;
 }
 
-void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &) {}
+bool hasBoost(const QVariantList &descriptions) {
+    return std::any_of(descriptions.begin(), descriptions.end(),
+        [](const QVariant &description) { return description.toMap().value(boostKey).toDouble() > 0; });
+}
 
-KTNSProgress::Pointer Recording::convertToAAC(double) {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+AudioFileSettings settingsFor(const RecordingMergeOptions &options) {
+    const QString format = options.format.toLower();
+    AudioFileSettings settings;
+    settings.type = format == u"wav"   ? AudioFileSettings::Type::Wav
+                    : format == u"mp3" ? AudioFileSettings::Type::Mp3
+                                       : AudioFileSettings::Type::M4a;
+    settings.format.sampleRate = int(options.sampleRate);
+    return settings;
+}
+
+/// Damaged copies are repaired first.
+std::optional<KTAVComposition> compositionOf(const QVariantList &copies, bool canBePartial, Error *error) {
+    const auto read = [&] {
+        *error = {};
+        return AudioFileConverter::compositionFromSourceFileDescription(copies, canBePartial, error);
+    };
+    const auto composition = read();
+    if (!*error)
+        return composition;
+    bool isRepaired = false;
+    for (const Url &url : AudioFileConverter::problematicFilesMergingFiles(copies))
+        isRepaired |= RecordingFile::recordingFileWithURL(url)->repairFileAndReturnError();
+    return isRepaired ? read() : composition;
+}
+
+/// The sources of copies of which something is missing, as the error tells; all of them where it doesn't.
+QSet<Url> incompleteSources(const QVariantList &copies, const Error &error) {
+    const QVariantList named = error.userInfo().value(AudioFileConverterUnreadableURLsKey).toList();
+    QSet<Url> sources;
+    for (const QVariant &copy : copies)
+        if (error && (named.isEmpty() || named.contains(QVariant::fromValue(url(copy)))))
+            sources.insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+    return sources;
+}
+
+using Completion = AudioFileConverter::Completion;
+
+/// Waits for an export, whose progress becomes a part of the other one.
+bool waitFor(const std::function<KTNSProgress::Pointer(const Completion &)> &start, KTNSProgress &progress,
+    Error *error) {
+    struct Result {
+        Semaphore ended;
+        bool isWritten = false;
+        Error error;
+    };
+    const auto result = std::make_shared<Result>();
+    progress.addSubprogress(start([result](bool isWritten, const Error &reason) {
+        result->isWritten = isWritten;
+        result->error = reason;
+        result->ended.signal();
+    }));
+    result->ended.wait();
+    *error = result->error;
+    return result->isWritten;
+}
+
+/// Makes the new file. With a part of the sound missing, it succeeds where that's allowed, and adds the
+/// sources concerned.
+bool render(const QVariantList &copies, bool isWholeFile, const RecordingMergeOptions &options,
+    const Url &destination, KTNSProgress &progress, QSet<Url> *incomplete, Error *error) {
+    Error problem;
+    const auto note = [&](bool isDone) {
+        if (isDone)
+            incomplete->unite(incompleteSources(copies, problem));
+        return isDone || fail(error, problem);
+    };
+    // This way changes nothing but the speed.
+    if (isWholeFile && changesRate(options) && !options.pitchCorrectionEnabled && options.sampleRate == 0 &&
+        !hasBoost(copies))
+        return note(waitFor(
+            [&](const Completion &completion) {
+                return AudioFileConverter::convertURL(
+                    url(copies[0]), destination, options.playbackRate, completion);
+            },
+            progress, &problem));
+    const bool canBePartial = options.canConvertPartially;
+    const auto composition = compositionOf(copies, canBePartial, &problem);
+    if (!note(bool(composition)))
+        return false;
+    const AudioFileSettings settings = settingsFor(options);
+    if (!changesRate(options))
+        return note(waitFor(
+            [&](const Completion &completion) {
+                return AudioFileConverter::consolidateComposition(
+                    *composition, destination, settings, canBePartial, completion);
+            },
+            progress, &problem));
+    problem = {};
+    const auto asset = composition->createCompositionForPlayback(false, canBePartial, &problem);
+    if (!note(bool(asset)))
+        return false;
+    const AudioAsset changed =
+        AudioFileConverter::assetChangingAsset(*asset, options.playbackRate, options.pitchCorrectionEnabled);
+    return note(waitFor(
+        [&](const Completion &completion) {
+            return AudioFileConverter::convertAsset(changed, destination, settings, completion);
+        },
+        progress, &problem));
+}
+
+/// Removes what the merge made for itself.
+class WorkFiles {
+public:
+    ~WorkFiles() {
+        for (const QVariant &copy : copies)
+            KT_removeTemporaryFileURL(url(copy));
+        if (!folder.isNull())
+            FileManager::defaultManager().removeItem(folder);
+    }
+    QVariantList copies;
+    QString folder;
+};
+
+} // namespace
+
+KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
+    const QVariantList &descriptions, const RecordingMergeOptions &options) {
+    if (m_isMerging.exchange(true))
+        return nullptr;
+    if (convertionProgress()) {
+        m_isMerging = false;
+        return nullptr;
+    }
+    const auto progress = KTNSProgress::progress();
+    progress->setName(::format("%@: %@", localizedText(QStringLiteral("Merge")), title()));
+    progress->setCancelable(true);
+    // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
+    const auto work = progress->addSyncSubprogress();
+    setConvertionProgress(progress);
+    fileOperationQueue()->async([self = sharedFrom(this), descriptions, options, progress, work] {
+        memosLogger()->info("Merging %ld descriptions (%@)", qint64(descriptions.size()), self->uid());
+        Error error;
+        const bool isMerged = self->merge(descriptions, options, progress, &error);
+        self->m_isMerging = false;
+        if (isMerged) {
+            memosLogger()->info("Success merging descriptions (%@)", self->uid());
+            work->setProgressFinishedWithError();
+        } else {
+            memosLogger()->error(
+                "Error while merging descriptions (%@): %@", self->uid(), error.localizedDescription());
+            progress->setError(error);
+            work->setProgressFailedWithError(error);
+            if (!progress->isCanceled() && !error.isCancelled())
+                self->showMergeFailure(descriptions, options, error);
+        }
+        progress->progressFinished();
+    });
+    return progress;
+}
+
+void Recording::showMergeFailure(
+    const QVariantList &descriptions, RecordingMergeOptions options, const Error &error) {
+    ModelAlert alert;
+    alert.title = localizedText(QStringLiteral("CreatingCopyFailedAlertViewTitle"));
+    alert.message = ::format(localizedText(QStringLiteral("CreatingCopyFailedAlertViewMSG")), title());
+    if (const QString reason = error.localizedDescription(); !reason.isEmpty())
+        alert.message += u'\n' + reason;
+    // Only where leaving something out helps.
+    const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
+                              error.userInfo().contains(AudioFileConverterUnreadableURLsKey);
+    if (!options.canConvertPartially && isUnreadable &&
+        !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
+        options.canConvertPartially = true;
+        alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),
+            [self = sharedFrom(this), descriptions, options] {
+                self->mergeRecordingDescriptions(descriptions, options);
+            }});
+    }
+    alert.present();
+}
+
+bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOptions &options,
+    const KTNSProgress::Pointer &progress, Error *error) {
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
+    if (!hold)
+        return false;
+    WorkFiles files;
+    Error copying;
+    const auto copies = effectiveRecordingDescriptionsForDescriptions(descriptions,
+        options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
+    if (!copies)
+        return fail(error, copying);
+    files.copies = *copies;
+    const ReservedFileName name = reserveUniqueFileName(options.format, title());
+    const Url destination = localReferenceURL().appendingPathComponent(*name);
+    progress->setUserInfo({{conversionSourceDescriptionsKey, descriptions},
+        {conversionDestinationURLKey, QVariant::fromValue(destination)}});
+    identityDidChange();
+
+    files.folder = FileManager::defaultManager().createTemporaryFolder(destination.path(), error);
+    if (files.folder.isNull())
+        return false;
+    const Url rendered = Url::fromFilePath(files.folder, true).appendingPathComponent(*name);
+    const bool isWholeFile =
+        copies->size() == 1 && from(copies->first()) <= 0 && length(descriptions[0]) == 0;
+    QSet<Url> incomplete;
+    for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
+        incomplete.insert(source.value<Url>());
+    if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
+        return false;
+
+    NewFile file{rendered, destination};
+    if (options.recordingOwnsFiles) {
+        file.replaced = ownFiles();
+        file.replaced.removeIf([&](const FileRemoval &own) {
+            const Url url = Url::fromFilePath(own.path, false);
+            return url == destination || incomplete.contains(url);
+        });
+        for (FileRemoval &own : file.replaced)
+            own.usesTrash = options.useTrashcan || !incomplete.isEmpty();
+    } else {
+        setBookmarks(bookmarksForRecordingDescriptions(*copies, options.playbackRate));
+        qint64 origin = 0;
+        setTranscription(transcriptionForRecordingDescriptions(*copies, options.playbackRate, &origin));
+        setTranscriptionType(origin);
+    }
+    file.hasBoostInside = hasBoost(*copies);
+    // What can't be read stays in its file.
+    file.canLackExtras = !incomplete.isEmpty();
+    if (progress->isCanceled() || isDeleted())
+        return fail(error, Error::cocoa(CocoaError::UserCancelled));
+    if (!takeFile(hold, file, error))
+        return false;
+    Error moving;
+    if (useiCloud() && !moveToFolder(hold, true, &moving)) {
+        const QString reason = moving.underlying().localizedDescription();
+        ModelAlert{QStringLiteral("iCloud"),
+            moving.localizedDescription() + (reason.isEmpty() ? reason : u'\n' + reason), {}}
+            .present();
+    }
+    return true;
+}
+
+bool Recording::readExtras(Unsaved &extras, Error *error) {
+    hydrateBookmarks();
+    {
+        const std::lock_guard lock(monitor());
+        if (m_areBookmarksHydrated)
+            extras.bookmarks = m_bookmarkElements;
+        if (m_transcriptionChanges.areUnsaved())
+            extras.transcription = m_dirtyTranscription;
+    }
+    if (fileName().isEmpty() || (extras.bookmarks && extras.transcription))
+        return true;
+    Error problem;
+    const auto read = [&](const Url &url) {
+        const auto file = RecordingFile::recordingFileWithURL(url);
+        if (!extras.transcription)
+            extras.transcription = SVTranscription::transcriptionWithMP4Subtitle(
+                file->loadTranscriptionAndReturnError(&problem));
+        if (!extras.bookmarks)
+            if (const auto bookmarks = file->loadBookmarksAndReturnError(&problem))
+                extras.bookmarks = bookmarks->array();
+    };
+    FileCoordinator(filePresenter()).read(currentURL(), 0, read, &problem);
+    // Some formats have no room for them.
+    return !problem || problem.domain() == RecordingFileErrorDomain || fail(error, problem);
+}
+
+bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error) {
+    Unsaved extras;
+    extras.fileName = file.destination.lastPathComponent();
+    {
+        const std::lock_guard lock(monitor());
+        extras.fileChanges = m_fileChanges.current();
+        extras.bookmarkChanges = m_bookmarkChanges.current();
+        extras.transcriptionChanges = m_transcriptionChanges.current();
+    }
+    if (!readExtras(extras, error) && !file.canLackExtras)
+        return false;
+    if (extras.transcription && extras.transcription->isNull())
+        extras.transcription.reset();
+    extras.information = infoDictionary();
+    extras.information.remove(QStringLiteral("sourceFileDescriptions"));
+    if (file.hasBoostInside) {
+        extras.information.insert(volumeKey, 0.0);
+        extras.information.insert(volumeBoostPositionKey, 0.0);
+    }
+    const auto database = this->database();
+    const FileRemoval itself{file.destination.path(), uid()};
+    Error problem;
+    writeToFile(file.rendered, extras, &problem);
+    const QVariantMap properties =
+        RecordingFile::recordingFileWithURL(file.rendered)->loadAudioPropertiesAndReturnError(&problem);
+    if (!problem && properties.value(durationKey).toDouble() <= 0)
+        problem = Error::cocoa(CocoaError::FileReadCorruptFile, file.destination.path());
+    // All are noted beforehand, the new one, too. After a crash, those go that the row doesn't name.
+    const bool isTaken =
+        !problem && (!database || commitRow(file.replaced + QList{itself}, &problem)) &&
+        FileManager::defaultManager().moveItem(file.rendered.path(), file.destination.path(), &problem);
+    if (!isTaken) {
+        {
+            // The old file doesn't have them.
+            const std::lock_guard lock(monitor());
+            m_fileChanges.mark();
+            m_bookmarkChanges.mark();
+            if (extras.transcription) {
+                m_dirtyTranscription = *extras.transcription;
+                m_transcriptionChanges.mark();
+            }
+        }
+        for (const FileRemoval &one : file.replaced + QList{itself})
+            if (database)
+                database->forgetRemoval(one.path);
+        return fail(error, problem);
+    }
+
+    const QString formerName = fileName();
+    {
+        const ChangeScope nameScope(this, fileNameKey),
+            listScope(this, QStringLiteral("sourceFileDescriptions"));
+        const std::lock_guard lock(monitor());
+        m_row.fileName = extras.fileName;
+        m_row.ubiquitous = -1;
+        m_currentURL = {};
+        m_row.sourceFileDescriptions.clear();
+        m_reservedNames.clear();
+        m_needsFileNameUpdateUsingTitle = true;
+        markChanged(Row);
+    }
+    QVariantMap news = properties;
+    if (file.hasBoostInside)
+        news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});
+    setRecordingInfoFromDictionary(news, true, true);
+    // The new file's bookmarks are where writeToFile() has put them.
+    if (formerName != extras.fileName)
+        deleteAllBookmarksForFileNamed(formerName, false);
+    if (database && !commitRow(&problem)) {
+        if (!isDeleted()) {
+            // Both stay, and the next start finds out which one the row has.
+            memosLogger()->error(
+                "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
+            return true;
+        }
+        FileManager::defaultManager().removeItem(file.destination.path());
+        return fail(error, Error::cocoa(CocoaError::UserCancelled));
+    }
+    if (database)
+        database->forgetRemoval(itself.path);
+    removeNotedFiles(file.replaced, database, recordingList(), this);
+    saveFile(hold);
+    return true;
+}
+
+void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {
+    QVariantList descriptions = sourceFileDescriptions();
+    if (descriptions.isEmpty())
+        return;
+    const bool isBoosted = extension.toLower() != u"wav" && UserDefaults::isNormalizeVolumeFilterEnabled();
+    for (QVariant &description : descriptions) {
+        QVariantMap map = description.toMap();
+        if (!isBoosted)
+            map.remove(boostKey);
+        else if (!map.contains(boostKey))
+            map.insert(boostKey, volume());
+        description = map;
+    }
+    mergeRecordingDescriptions(descriptions, {.format = extension, .recordingOwnsFiles = true});
+}
+
+KTNSProgress::Pointer Recording::convertToAAC(double sampleRate) {
+    return mergeRecordingDescriptions(
+        recordingDescriptionsChangingPosition(0, 0, true), {.sampleRate = sampleRate,
+                                                               .format = QStringLiteral("m4a"),
+                                                               .recordingOwnsFiles = true,
+                                                               .useTrashcan = true});
 }

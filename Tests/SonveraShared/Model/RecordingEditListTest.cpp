@@ -1,0 +1,130 @@
+#include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+using namespace SourceDescription;
+
+namespace {
+
+QVariantMap segment(const QString &name, double from, double length) {
+    return {{u"URL"_qs, QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name))},
+        {u"FromPosition"_qs, from}, {u"Length"_qs, length}};
+}
+
+Recording::Pointer memoOf(double duration, const QVariantList &segments = {}) {
+    return make<Recording>(
+        RecordingRow{.fileName = u"Memo.m4a"_qs, .duration = duration, .sourceFileDescriptions = segments},
+        RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
+}
+
+/// "Memo.m4a 0+3.5", one for each segment.
+QStringList textOf(const QVariantList &descriptions) {
+    QStringList texts;
+    for (const QVariant &one : descriptions)
+        texts.append(u"%1 %2+%3"_qs.arg(url(one).lastPathComponent()).arg(from(one)).arg(length(one)));
+    return texts;
+}
+
+} // namespace
+
+TEST(RecordingEditList, FindsTheSegmentOfAPosition) {
+    const auto memo =
+        memoOf(8, {segment(u"a.wav"_qs, 0, 3), segment(u"b.wav"_qs, 0, 0), segment(u"c.wav"_qs, 0, 5)});
+    const std::pair<double, qint64> cases[] = {{-1, 0}, {0, 0}, {2.9, 0}, {3, 1}, {3.1, 2}, {8, 2}, {99, 2}};
+    for (const auto &[position, index] : cases)
+        EXPECT_EQ(memo->indexOfFileDescriptionForPosition(position), index) << position;
+    EXPECT_EQ(memo->playTimeTillFileDescriptionIndex(2), 3);
+    EXPECT_EQ(memo->playTimeTillFileDescriptionIndex(9), 8);
+    EXPECT_EQ(memoOf(1)->indexOfFileDescriptionForPosition(0), NotFound);
+}
+
+TEST(RecordingEditList, MakesRoomForATake) {
+    const struct {
+        double position;
+        qint64 index;
+        QStringList segments;
+    } cases[] = {
+        {0, 0, {u"Memo 2.m4a 0+0"_qs, u"Memo.m4a 0+10"_qs}},
+        {3.5, 1, {u"Memo.m4a 0+3.5"_qs, u"Memo 2.m4a 0+0"_qs, u"Memo.m4a 3.5+6.5"_qs}},
+        {99, 1, {u"Memo.m4a 0+10"_qs, u"Memo 2.m4a 0+0"_qs}},
+    };
+    for (const auto &[position, index, segments] : cases) {
+        const auto memo = memoOf(10);
+        EXPECT_EQ(memo->insertFileDescriptionAtPosition(position), index);
+        EXPECT_EQ(textOf(memo->sourceFileDescriptions()), segments);
+        EXPECT_TRUE(memo->isFileDirty());
+        // The name is taken although the file isn't there yet.
+        EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo 2"_qs), u"Memo 2 2.m4a"_qs);
+    }
+    EXPECT_EQ(make<Recording>()->insertFileDescriptionAtPosition(0), NotFound);
+}
+
+TEST(RecordingEditList, TheBoostStaysWhereItBegan) {
+    QVariant description = QVariantMap{{u"VolumeBoostPosition"_qs, 48000}};
+    cutStart(description, 0.25, 48000);
+    EXPECT_EQ(description.toMap()[u"VolumeBoostPosition"_qs].toInt(), 36000);
+    cutStart(description, 2, 48000);
+    EXPECT_EQ(description.toMap()[u"VolumeBoostPosition"_qs].toInt(), 0);
+}
+
+TEST(RecordingEditList, OneWrongEntryClearsIt) {
+    const auto memo = memoOf(1, {segment(u"a.wav"_qs, 0, 1)});
+    memo->setSourceFileDescriptions({segment(u"b.wav"_qs, 0, 1), u"text"_qs});
+    EXPECT_FALSE(memo->containsSourceFileDescriptions());
+}
+
+TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
+    const QTemporaryDir folder;
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    const auto memo = list->addRecording();
+    const QStringList names{u"own.wav"_qs, u"new.wav"_qs, u"gone.wav"_qs, u"twice.wav"_qs};
+    for (const QString &name : names)
+        makeSoundFile(Recording::absoluteFilePathFor(name), 0.1);
+    memo->setFileName(names[0], false);
+    memo->setSourceFileDescriptions({segment(names[1], 0, 4), segment(names[0], 0, 1),
+        segment(names[2], 0, 1), segment(names[3], 0, 1), segment(names[3], 2, 5)});
+    memo->makeOverwriteFileDescriptionAtIndex(0, 4);
+    EXPECT_EQ(textOf(memo->sourceFileDescriptions()), (QStringList{u"new.wav 0+4"_qs, u"twice.wav 3+4"_qs}));
+    Recording::fileOperationQueue()->drain();
+    for (const QString &name : names)
+        EXPECT_EQ(QFile::exists(Recording::absoluteFilePathFor(name)), name != names[2]) << qPrintable(name);
+}
+
+TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
+    const auto memo = memoOf(10);
+    EXPECT_EQ(memo->recordingDescriptionsRemovingPosition(0, 5, false).size(), 1);
+    const auto rest = memo->recordingDescriptionsRemovingPosition(2, 3, false);
+    ASSERT_EQ(rest.size(), 2);
+    EXPECT_EQ(length(rest[0]), 2);
+    EXPECT_EQ(from(rest[1]), 5);
+    EXPECT_EQ(length(rest[1]), 5);
+
+    const auto edited = memoOf(8, {segment(u"a.wav"_qs, 1, 3), segment(u"b.wav"_qs, 0, 5)});
+    const struct {
+        double position, length;
+        QStringList segments;
+    } cases[] = {
+        {0, 0, {u"a.wav 1+3"_qs, u"b.wav 0+5"_qs}},
+        {3, 0, {u"b.wav 0+5"_qs}},
+        {2, 2, {u"a.wav 3+1"_qs, u"b.wav 0+1"_qs}},
+        {0, 3, {u"a.wav 1+3"_qs}},
+    };
+    for (const auto &[position, length, segments] : cases) {
+        const auto range = Recording::effectiveRecordingDescriptionsForDescriptions(
+            edited->recordingDescriptionsChangingPosition(position, length, false),
+            Recording::FileOperation::None);
+        ASSERT_TRUE(range);
+        EXPECT_EQ(textOf(*range), segments);
+    }
+    Error error;
+    EXPECT_FALSE(Recording::effectiveRecordingDescriptionsForDescriptions(
+        make<Recording>()->recordingDescriptionsChangingPosition(0, 0, false), Recording::FileOperation::None,
+        &error));
+    EXPECT_EQ(error.code(), CocoaError::FileReadInvalidFileName);
+}
