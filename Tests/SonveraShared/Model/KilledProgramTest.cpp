@@ -57,6 +57,7 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
     };
     const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
     std::minstd_rand random{unsigned(::getpid())};
+    std::fputs("begins\n", stderr);
     for (int number = 0;; ++number) {
         const auto memos = list->arrayCopy();
         const auto memo = memos.isEmpty() ? nullptr : memos[qsizetype(random() % size_t(memos.size()))];
@@ -99,7 +100,9 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         program.setProcessEnvironment(environment);
         program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
             {u"--gtest_filter=*DISABLED_ChangesMemos"_qs, u"--gtest_also_run_disabled_tests"_qs});
-        program.waitForFinished(500 + int(random() % 500));
+        program.setReadChannel(QProcess::StandardError);
+        ASSERT_TRUE(program.waitForReadyRead());
+        program.waitForFinished(100 + int(random() % 500));
         ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
         program.kill();
         program.waitForFinished();

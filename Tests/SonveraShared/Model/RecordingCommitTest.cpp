@@ -6,6 +6,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -21,6 +22,24 @@ QVariantMap segment(const Url &url, double length) {
     return {{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
         {AudioFileConverterSourceDescriptionLength, length}};
 }
+
+/// Shows a file, and does something before it lets others write it.
+class Viewer : public FilePresenter {
+public:
+    Viewer(const Url &url, const std::function<void()> &beforeWriting)
+        : m_url(url)
+        , m_beforeWriting(beforeWriting) {}
+    Url presentedItemUrl() const override { return m_url; }
+    std::shared_ptr<DispatchQueue> presentedItemQueue() const override { return DispatchQueue::global(); }
+    void relinquishToWriter(const std::function<void(const Reacquirer &)> &ready) override {
+        m_beforeWriting();
+        ready({});
+    }
+
+private:
+    const Url m_url;
+    const std::function<void()> m_beforeWriting;
+};
 
 class RecordingCommitTest : public testing::Test {
 protected:
@@ -108,6 +127,29 @@ TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
     drain();
     EXPECT_FALSE(memo->isFileDirty());
     EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_qs);
+}
+
+TEST_F(RecordingCommitTest, AChangeDuringASaveIsSavedNext) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto viewer = std::make_shared<Viewer>(memo->currentURL(), [&] { memo->setStar(9); });
+    FileCoordinator::addPresenter(viewer);
+    EXPECT_TRUE(memo->commitSynchronously(true));
+    EXPECT_TRUE(memo->isFileDirty());
+    FileCoordinator::removePresenter(viewer.get());
+    EXPECT_TRUE(memo->commitSynchronously(true));
+    EXPECT_FALSE(memo->isFileDirty());
+    EXPECT_EQ(read(memo->currentURL())->star(), 9);
+}
+
+TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    {
+        const FailingFileWrites full(1);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+    }
+    EXPECT_TRUE(memo->isFileDirty());
+    EXPECT_TRUE(memo->commitSynchronously(true));
+    EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
 }
 
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
