@@ -109,7 +109,24 @@ void Accessibility::install() {
     Q_UNUSED(isInstalled)
 }
 
+static std::function<void(const QString &)> &listener() {
+    static std::function<void(const QString &)> listener;
+    return listener;
+}
+
+void Accessibility::setListener(std::function<void(const QString &)> newListener) {
+    listener() = std::move(newListener);
+}
+
+bool Accessibility::isActive() {
+    return listener() || QAccessible::isActive();
+}
+
 void Accessibility::announce(const QString &text) {
+    if (listener()) {
+        listener()(text);
+        return;
+    }
     QWidget *window = QApplication::activeWindow();
     if (text.isEmpty() || !window || !QAccessible::isActive())
         return;

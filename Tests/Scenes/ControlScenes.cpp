@@ -1,0 +1,48 @@
+#include "Tests/Scenes/Scene.h"
+
+#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+
+#include <QBoxLayout>
+
+namespace {
+
+/// One below the other.
+QWidget *column(std::initializer_list<QWidget *> widgets) {
+    auto *all = new QWidget;
+    auto *layout = new QVBoxLayout(all);
+    layout->setSpacing(16);
+    for (auto *widget : widgets)
+        layout->addWidget(widget);
+    return all;
+}
+
+KTUISliderWithMarks *timeSlider(double value, const QList<unsigned> &labels) {
+    auto *slider = new KTUISliderWithMarks;
+    slider->setRange(0, 2892);
+    slider->setValueFormatterType(KTUIScrubbingSlider::Duration);
+    slider->setLabelOffsetFromTrack(-2);
+    slider->setLabelConfigurations(labels);
+    slider->setMarks(make<KTNSSortedArray>(QVariantList{120.0, 500.0, 900.0, 1500.0, 1950.0, 2500.0}));
+    slider->setValue(value);
+    return slider;
+}
+
+const Scene sliders("controls-sliders", [](Stage &stage) {
+    auto *recording = timeSlider(2892, {SliderLabelValue | SliderLabelBeside | SliderLabelLeading});
+    recording->setColor(Theme::Color::Record);
+    recording->setMovable(false);
+    auto *speed = new KTUISliderWithMarks;
+    speed->setRange(0.5, 3);
+    speed->setValue(1.5);
+    speed->setMarkStyle(KTUISliderWithMarks::MarkStyle::Tick);
+    speed->setMarks(make<KTNSSortedArray>(QVariantList{1.0, 2.0}));
+    speed->setValueFormatterType(KTUIScrubbingSlider::Decimal);
+    speed->setLabelFont(Theme::font(Theme::TextStyle::Caption));
+    speed->setLabelConfigurations({SliderLabelValue | SliderLabelBelow | SliderLabelOnThumb,
+        SliderLabelMaximum | SliderLabelBelow | SliderLabelTrailing});
+    auto *disabled = timeSlider(300, {73, 90});
+    disabled->setEnabled(false);
+    stage.show(column({timeSlider(1106, {73, 91}), recording, speed, disabled}));
+});
+
+} // namespace
