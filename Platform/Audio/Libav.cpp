@@ -2,6 +2,11 @@
 
 #include <algorithm>
 
+void silenceLibav() {
+    static const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);
+    Q_UNUSED(isQuiet);
+}
+
 Error libavError(int number, const QString &path, bool writing) {
     char text[AV_ERROR_MAX_STRING_SIZE] = {};
     av_strerror(number, text, sizeof text);
@@ -33,9 +38,7 @@ void setExtraData(AVCodecParameters &codec, const QByteArray &bytes) {
 LibavFile::LibavFile(DiskFile &file, bool writing)
     : m_file(file)
     , m_isWriting(writing) {
-    // What it has to say comes as an error.
-    static const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);
-    Q_UNUSED(isQuiet);
+    silenceLibav();
     constexpr int BufferSize = 32768;
     auto buffer = static_cast<uint8_t *>(av_malloc(BufferSize));
     m_context = avio_alloc_context(buffer, BufferSize, writing, this, read, write, seek);

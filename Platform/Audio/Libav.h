@@ -32,6 +32,9 @@ using Frame = std::unique_ptr<AVFrame, LibavDeleter<av_frame_free>>;
 /// Gives the codec what its decoder must know.
 void setExtraData(AVCodecParameters &codec, const QByteArray &bytes);
 
+/// What it has to say comes as an error, not on the console.
+void silenceLibav();
+
 /// libav's error number as an error about the file at `path`.
 Error libavError(int number, const QString &path, bool writing = false);
 

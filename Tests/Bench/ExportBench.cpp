@@ -1,0 +1,95 @@
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "Tests/Bench/Hour.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <algorithm>
+
+namespace {
+QVariantMap piece(const QString &path, double from = 0, double length = 0) {
+    return {{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(Url::fromFilePath(path, false))},
+        {AudioFileConverterSourceDescriptionFromPosition, from},
+        {AudioFileConverterSourceDescriptionLength, length}};
+}
+
+void write(const QVariantList &list, const QString &path, AudioFileSettings::Type type) {
+    Error error;
+    const auto composition = AudioFileConverter::compositionFromSourceFileDescription(list, false, &error);
+    require(bool(composition), error);
+    bool isWritten = false;
+    AudioFileConverter::consolidateComposition(*composition, Url::fromFilePath(path, false), {.type = type},
+        false,
+        [&](bool result, const Error &reason) {
+            isWritten = result;
+            error = reason;
+        })
+        ->waitForFinishWithTimeout();
+    require(isWritten, error);
+}
+} // namespace
+
+// An hour of sound, whole, in 200 pieces in another order, and with a minute more, to files of each kind,
+// against ffmpeg doing the same at the same priority.
+int main() {
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    QTemporaryDir folder;
+    const QString wave = folder.filePath(QStringLiteral("hour.wav")),
+                  hour = folder.filePath(QStringLiteral("hour.m4a")),
+                  minute = folder.filePath(QStringLiteral("minute.wav"));
+    makeHour(wave, {.type = AudioFileSettings::Type::Wav});
+    write({piece(wave)}, hour, AudioFileSettings::Type::M4a);
+    write({piece(wave, 0, 60)}, minute, AudioFileSettings::Type::Wav);
+
+    constexpr int Cuts = 200, Seconds = 3600 / Cuts;
+    QVariantList cut;
+    for (int place = 0; place < Cuts; ++place)
+        cut.append(piece(hour, place * Seconds, Seconds));
+    std::shuffle(cut.begin(), cut.end(), std::minstd_rand());
+
+    const struct {
+        const char *name;
+        QVariantList list;
+    } sources[] = {{"an hour of WAV", {piece(wave)}}, {"an hour of M4A", {piece(hour)}},
+        {"an hour in 200 pieces", cut}, {"an hour and a minute", {piece(hour), piece(minute)}}};
+    const struct {
+        const char *name;
+        AudioFileSettings::Type type;
+        QStringList options;
+    } targets[] = {
+        {"m4a", AudioFileSettings::Type::M4a, {QStringLiteral("-b:a"), QStringLiteral("64k")}},
+        {"mp3", AudioFileSettings::Type::Mp3, {QStringLiteral("-q:a"), QStringLiteral("4")}},
+        {"wav", AudioFileSettings::Type::Wav, {}},
+    };
+    for (const auto &source : sources) {
+        QFile list(folder.filePath(QStringLiteral("list")));
+        list.open(QIODevice::WriteOnly);
+        list.write("ffconcat version 1.0\n");
+        for (const QVariant &one : source.list) {
+            const QVariantMap piece = one.toMap();
+            const double from = piece.value(AudioFileConverterSourceDescriptionFromPosition).toDouble(),
+                         length = piece.value(AudioFileConverterSourceDescriptionLength).toDouble();
+            list.write("file " +
+                       piece.value(AudioFileConverterSourceDescriptionURL)
+                           .value<Url>()
+                           .lastPathComponent()
+                           .toUtf8() +
+                       '\n');
+            if (length > 0)
+                list.write("inpoint " + QByteArray::number(from) + "\noutpoint " +
+                           QByteArray::number(from + length) + '\n');
+        }
+        list.close();
+        for (const auto &target : targets) {
+            const QString end = QString::fromLatin1(target.name);
+            const double own = secondsFor(
+                [&] { write(source.list, folder.filePath(QStringLiteral("own.") + end), target.type); });
+            const double other = secondsFor([&] {
+                run(QStringList{QStringLiteral("-i"), list.fileName()} + target.options +
+                    QStringList{folder.filePath(QStringLiteral("other.") + end)});
+            });
+            std::printf("%s to %s: %.1f s, ffmpeg %.1f s, ratio %.2f\n", source.name, target.name, own, other,
+                own / other);
+        }
+    }
+}

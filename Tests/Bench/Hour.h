@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Platform/Audio/AudioFileWriter.h"
+
+#include <QProcess>
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <functional>
+#include <numbers>
+#include <random>
+
+inline double secondsFor(const std::function<void()> &work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+inline void require(bool done, const Error &error) {
+    if (done)
+        return;
+    std::fprintf(stderr, "%s\n", qPrintable(error.localizedDescription()));
+    std::exit(1);
+}
+
+/// Something like a voice: a gliding, pulsing tone with overtones, and a little noise.
+inline void makeHour(const QString &path, AudioFileSettings settings = {}) {
+    const AudioFormat format{44100, 1};
+    settings.format = format;
+    auto writer = AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished);
+    std::minstd_rand random;
+    std::vector<float> second(size_t(format.sampleRate));
+    double phase = 0;
+    for (int index = 0; index < 3600; ++index) {
+        for (int frame = 0; frame < format.sampleRate; ++frame) {
+            const double time = index + double(frame) / format.sampleRate;
+            phase += 2 * std::numbers::pi * (140 + 40 * std::sin(time * 3)) / format.sampleRate;
+            double sample = 0;
+            for (int overtone = 1; overtone < 8; ++overtone)
+                sample += std::sin(phase * overtone) / overtone;
+            second[size_t(frame)] = float(sample * 0.2 * (0.55 + 0.45 * std::sin(time * 20)) +
+                                          (double(random()) / random.max() - 0.5) * 0.004);
+        }
+        writer->write(second.data(), format.sampleRate);
+    }
+    writer->finish();
+}
+
+/// ffmpeg, at the priority that exports have.
+inline void run(const QStringList &arguments) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    process.start(QStringLiteral("nice"),
+        QStringList{QStringLiteral("-n"), QStringLiteral("10"), QStringLiteral("ffmpeg"),
+            QStringLiteral("-nostdin"), QStringLiteral("-v"), QStringLiteral("fatal"), QStringLiteral("-y")} +
+            arguments);
+    process.waitForFinished(-1);
+}
