@@ -73,17 +73,20 @@ AacCopies AacCopies::find(const AudioAsset &asset, AudioFormat format) {
     // Null for those that can't be used.
     QHash<QString, std::shared_ptr<AudioFileReader>> files;
     for (Run &run : runs) {
-        if (!encoder || !run.isPlain ||
-            run.end - run.first < (AacExport::LeastCopiedPackets + 2) * PacketFrames)
-            continue;
+        if (!encoder)
+            return result;
         const QString &path = run.segments.front()->path;
-        if (!files.contains(path)) {
+        // All stay open until the end.
+        constexpr qsizetype MostFiles = 64;
+        if (!files.contains(path) && files.size() < MostFiles) {
             std::shared_ptr<AudioFileReader> file = AudioFileReader::open(path);
             const bool isSame = file && file->format() == format && isUsable(*file, encoder->configuration());
             files.insert(path, isSame ? file : nullptr);
+            result.bitRate = std::max(result.bitRate, isSame ? file->bitRate() : 0);
         }
         const auto file = files.value(path);
-        if (!file)
+        const bool isLong = run.end - run.first >= (AacExport::LeastCopiedPackets + 2) * PacketFrames;
+        if (!file || !run.isPlain || !isLong)
             continue;
 
         // Counted in frames of the packets, not of the sound.

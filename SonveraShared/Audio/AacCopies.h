@@ -10,6 +10,8 @@ struct AacCopies {
     AudioAsset asset;
     qint64 priming = AacEncoder::Priming;
     std::vector<AacExport::Copy> copies;
+    /// The highest among the files of that format, whether they are taken over or not; 0 without any.
+    int bitRate = 0;
 
     static AacCopies find(const AudioAsset &asset, AudioFormat format);
 };

@@ -2,32 +2,39 @@
 
 #include "Platform/Audio/AacBitRates.h"
 #include "Platform/Audio/AudioBuffer.h"
+#include "Platform/Files/FileManager.h"
 #include "SonveraShared/Audio/AacCopies.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <future>
 
 using Type = AudioFileSettings::Type;
 
-bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
-    KTNSProgress &progress, Error *error) {
-    // Who asks for a bit rate gets it.
-    if (settings.type != Type::M4a || settings.bitRate ||
-        aacSampleRate(settings.format.sampleRate) != settings.format.sampleRate) {
-        RenderGraph graph(asset.tracks, settings.format);
-        return exportSound(graph, path, settings, progress, error);
+namespace {
+/// Has `write` fill a file beside its place. It gets its name when it opens and is as long as it should be.
+bool exportChecked(const QString &path, double seconds, Error *error,
+    const std::function<bool(const QString &temporary)> &write) {
+    FileManager &files = FileManager::defaultManager();
+    const QString temporary = files.createTemporaryFile(path, error);
+    if (temporary.isNull())
+        return false;
+    bool isDone = write(temporary);
+    if (isDone) {
+        const auto reader = AudioFileReader::open(temporary, error);
+        constexpr double Tolerance = 0.1;
+        const double length = reader ? double(reader->length()) / reader->format().sampleRate : 0;
+        isDone = std::abs(length - seconds) < Tolerance
+                     ? files.replaceItem(path, temporary, error)
+                     : reader && fail(error, Error::cocoa(CocoaError::FileWriteUnknown, path));
     }
-    AacCopies found = AacCopies::find(asset, settings.format);
-    int bitRate = aacBitRate(settings, settings.format);
-    for (const AacExport::Copy &copy : found.copies)
-        bitRate =
-            std::max(bitRate, std::min(copy.file->bitRate(),
-                                  aacBitRates(settings.format.sampleRate).last() * settings.format.channels));
-    RenderGraph graph(found.asset.tracks, settings.format);
-    return AacExport(graph, bitRate, found.priming, std::move(found.copies)).run(path, progress, error);
+    if (!isDone)
+        files.removeItem(temporary);
+    return isDone;
 }
 
-bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
+bool encode(AudioSource &source, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error) {
     const auto writer =
         AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished, error);
@@ -52,4 +59,34 @@ bool exportSound(AudioSource &source, const QString &path, const AudioFileSettin
             std::async([=, &writer, &failure] { return writer->write(sound->samples(), frames, &failure); });
     }
     return (!writing.valid() || writing.get() || fail(error, failure)) && writer->finish(error);
+}
+} // namespace
+
+bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
+    KTNSProgress &progress, Error *error) {
+    // Who asks for a bit rate gets it.
+    if (settings.type != Type::M4a || settings.bitRate ||
+        aacSampleRate(settings.format.sampleRate) != settings.format.sampleRate) {
+        AudioFileSettings finer = settings;
+        // Or the second encoding would be heard.
+        constexpr int High = 96;
+        if (asset.fileFormat.formatID == AudioFileFormat::Mp3)
+            finer.quality = std::max(settings.quality, High);
+        RenderGraph graph(asset.tracks, settings.format);
+        return exportSound(graph, path, finer, progress, error);
+    }
+    const AacCopies found = AacCopies::find(asset, settings.format);
+    const int highest = aacBitRates(settings.format.sampleRate).last() * settings.format.channels;
+    const int bitRate = std::max(aacBitRate(settings, settings.format), std::min(found.bitRate, highest));
+    RenderGraph graph(found.asset.tracks, settings.format);
+    return exportChecked(
+        path, double(graph.length()) / settings.format.sampleRate, error, [&](const QString &temporary) {
+            return AacExport(graph, bitRate, found.priming, found.copies).run(temporary, progress, error);
+        });
+}
+
+bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
+    KTNSProgress &progress, Error *error) {
+    return exportChecked(path, double(source.length()) / settings.format.sampleRate, error,
+        [&](const QString &temporary) { return encode(source, temporary, settings, progress, error); });
 }
