@@ -2,11 +2,8 @@
 
 #include "Platform/Audio/PacketDecoder.h"
 
-#include <algorithm>
-
 struct AacDecoder::Private {
     PacketDecoder decoder;
-    std::vector<float> samples;
 };
 
 std::unique_ptr<AacDecoder> AacDecoder::create(const QByteArray &configuration, Error *error) {
@@ -25,15 +22,6 @@ AacDecoder::AacDecoder(std::unique_ptr<Private> other)
 
 AacDecoder::~AacDecoder() = default;
 
-AudioBuffer AacDecoder::decode(const QByteArray &bytes) {
-    const Packet packet(av_packet_alloc());
-    if (av_new_packet(packet.get(), int(bytes.size())) < 0)
-        return {};
-    std::copy(bytes.begin(), bytes.end(), packet->data);
-    if (!d->decoder.decode(packet.get(), d->samples))
-        return {};
-    const AudioFormat format = d->decoder.format();
-    AudioBuffer sound(format, qint64(d->samples.size()) / format.channels);
-    std::copy(d->samples.begin(), d->samples.end(), sound.samples());
-    return sound;
+AudioBuffer AacDecoder::decode(const QByteArray &packet) {
+    return d->decoder.decode(packet);
 }

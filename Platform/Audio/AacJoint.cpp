@@ -5,20 +5,23 @@
 #include <cmath>
 #include <limits>
 
-double AacJoint::mismatch(const QByteArray &configuration, const QByteArray &before, const QByteArray &after,
-    AudioFormat format, const float *expected) {
-    constexpr double Unusable = std::numeric_limits<double>::max();
-    const auto decoder = AacDecoder::create(configuration);
-    if (!decoder)
-        return Unusable;
-    decoder->decode(before);
-    const AudioBuffer heard = decoder->decode(after);
-    if (heard.format() != format || heard.frames() != AacEncoder::FramesInPacket)
-        return Unusable;
+double AacJoint::difference(
+    const AudioBuffer &heard, AudioFormat format, qint64 frames, const float *expected) {
+    if (heard.format() != format || heard.frames() != frames)
+        return std::numeric_limits<double>::max();
     double sum = 0;
-    for (qint64 i = 0; i < heard.frames() * format.channels; ++i)
+    for (qint64 i = 0; i < frames * format.channels; ++i)
         sum += std::pow(double(heard.samples()[i]) - double(expected[i]), 2);
     return sum;
+}
+
+double AacJoint::mismatch(const QByteArray &configuration, const QByteArray &before, const QByteArray &after,
+    AudioFormat format, const float *expected) {
+    const auto decoder = AacDecoder::create(configuration);
+    if (!decoder)
+        return std::numeric_limits<double>::max();
+    decoder->decode(before);
+    return difference(decoder->decode(after), format, AacEncoder::FramesInPacket, expected);
 }
 
 qint64 AacJoint::best(qint64 first, qint64 end, const std::function<double(qint64 packet)> &mismatch) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Audio/AacEncoder.h"
+#include "Platform/Audio/AudioBuffer.h"
 
 #include <functional>
 
@@ -17,6 +18,9 @@ inline constexpr qint64 WarmUp = 4;
 /// How far two neighbours are from the sound that they should make together, one packet long.
 double mismatch(const QByteArray &configuration, const QByteArray &before, const QByteArray &after,
     AudioFormat format, const float *expected);
+
+/// The sum of the squares; as much as can be for another format or length.
+double difference(const AudioBuffer &heard, AudioFormat format, qint64 frames, const float *expected);
 
 /// The place with the least mismatch, from `first` up to, not including, `end`; the first of equals.
 qint64 best(qint64 first, qint64 end, const std::function<double(qint64 packet)> &mismatch);

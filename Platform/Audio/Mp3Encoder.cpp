@@ -26,6 +26,7 @@ std::unique_ptr<Mp3Encoder> Mp3Encoder::create(const Settings &settings, Error *
     lame_set_num_channels(lame.get(), channels);
     if (settings.sampleRate)
         lame_set_out_samplerate(lame.get(), settings.sampleRate);
+    lame_set_bWriteVbrTag(lame.get(), settings.hasFirstFrame);
     if (settings.isMono)
         lame_set_mode(lame.get(), MONO);
     lame_set_VBR(lame.get(), settings.mode == Constant  ? vbr_off

@@ -21,6 +21,8 @@ public:
         int bitRate = 0;
         /// Of a variable bit rate: 0 is the best, 9 the smallest.
         int variableQuality = 4;
+        /// Whether the stream begins with room for firstFrame().
+        bool hasFirstFrame = true;
     };
 
     static std::unique_ptr<Mp3Encoder> create(const Settings &settings, Error *error = nullptr);

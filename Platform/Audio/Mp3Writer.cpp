@@ -1,6 +1,6 @@
 #include "Platform/Audio/Mp3Writer.h"
 
-static int variableQuality(int quality) {
+int mp3VariableQuality(int quality) {
     return quality <= 0 ? 9 : quality <= 64 ? 4 : quality <= 96 ? 2 : 0;
 }
 
@@ -8,7 +8,7 @@ bool Mp3Writer::open(
     const QString &path, const AudioFileSettings &settings, Placement placement, Error *error) {
     m_format = settings.format;
     m_encoder = Mp3Encoder::create({settings.format, 0, false, settings.bitRateMode, settings.bitRate,
-                                       variableQuality(settings.quality)},
+                                       mp3VariableQuality(settings.quality)},
         error);
     return m_isOpen = m_encoder && m_target.open(path, placement, error);
 }

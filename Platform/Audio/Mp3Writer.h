@@ -3,6 +3,9 @@
 #include "Platform/Audio/Mp3Encoder.h"
 #include "Platform/Audio/NewFile.h"
 
+/// What the encoder calls a quality from 0 to 127.
+int mp3VariableQuality(int quality);
+
 class Mp3Writer final : public AudioFileWriter {
 public:
     ~Mp3Writer() override;

@@ -32,6 +32,19 @@ bool PacketDecoder::decode(AVPacket *packet, std::vector<float> &samples) {
     return !samples.empty();
 }
 
+AudioBuffer PacketDecoder::decode(const QByteArray &bytes) {
+    const Packet packet(av_packet_alloc());
+    std::vector<float> samples;
+    if (av_new_packet(packet.get(), int(bytes.size())) < 0)
+        return {};
+    std::copy(bytes.begin(), bytes.end(), packet->data);
+    if (!decode(packet.get(), samples))
+        return {};
+    AudioBuffer sound(m_format, qint64(samples.size()) / m_format.channels);
+    std::copy(samples.begin(), samples.end(), sound.samples());
+    return sound;
+}
+
 namespace {
 /// Whoever adds or measures samples would never get rid of one that is no number.
 float numberOrSilence(float value) {

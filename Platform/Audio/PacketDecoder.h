@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Audio/AudioFormat.h"
+#include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Audio/Libav.h"
 
 #include <vector>
@@ -13,6 +13,8 @@ public:
     void flush();
     /// Replaces `samples` by those of the packet. False when it's damaged.
     bool decode(AVPacket *packet, std::vector<float> &samples);
+    /// Empty for a damaged one.
+    AudioBuffer decode(const QByteArray &packet);
     /// What the last decoded packet gave; the file may claim something else.
     AudioFormat format() const { return m_format; }
 

@@ -1,16 +1,13 @@
 #include "SonveraShared/Audio/AudioExport.h"
 
-#include "Platform/Audio/AacBitRates.h"
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Files/FileManager.h"
-#include "SonveraShared/Audio/AacCopies.h"
+#include "SonveraShared/Audio/PacketCopies.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <future>
-
-using Type = AudioFileSettings::Type;
 
 namespace {
 /// Has `write` fill a file beside its place. It gets its name when it opens and is as long as it should be.
@@ -64,25 +61,26 @@ bool encode(AudioSource &source, const QString &path, const AudioFileSettings &s
 
 bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error) {
-    // Who asks for a bit rate gets it.
-    if (settings.type != Type::M4a || settings.bitRate ||
-        aacSampleRate(settings.format.sampleRate) != settings.format.sampleRate) {
-        AudioFileSettings finer = settings;
-        // Or the second encoding would be heard.
-        constexpr int High = 96;
-        if (asset.fileFormat.formatID == AudioFileFormat::Mp3)
-            finer.quality = std::max(settings.quality, High);
+    const auto codec = PacketCodec::create(settings);
+    if (!codec) {
         RenderGraph graph(asset.tracks, settings.format);
-        return exportSound(graph, path, finer, progress, error);
+        return exportSound(graph, path, settings, progress, error);
     }
-    const AacCopies found = AacCopies::find(asset, settings.format);
-    const int highest = aacBitRates(settings.format.sampleRate).last() * settings.format.channels;
-    const int bitRate = std::max(aacBitRate(settings, settings.format), std::min(found.bitRate, highest));
-    RenderGraph graph(found.asset.tracks, settings.format);
-    return exportChecked(
-        path, double(graph.length()) / settings.format.sampleRate, error, [&](const QString &temporary) {
-            return AacExport(graph, bitRate, found.priming, found.copies).run(temporary, progress, error);
+    const auto write = [&](const PacketCopies &copies) {
+        RenderGraph graph(copies.asset.tracks, settings.format);
+        const double seconds = double(graph.length()) / settings.format.sampleRate;
+        return exportChecked(path, seconds, error, [&](const QString &temporary) {
+            return PacketExport(graph, *codec, copies.priming, copies.copies).run(temporary, progress, error);
         });
+    };
+    const PacketCopies found = PacketCopies::find(asset, settings.format, *codec);
+    Error failure;
+    if (!error)
+        error = &failure;
+    // Damaged packets can't be taken over, but their surroundings can be heard.
+    return write(found) || (!found.copies.empty() && !error->isCancelled() &&
+                               !error->is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace) &&
+                               write({asset, codec->priming()}));
 }
 
 bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,

@@ -1,5 +1,5 @@
-// Labels: threads
 #include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Audio/Mp3Stream.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -56,6 +56,18 @@ protected:
         RenderGraph graph(asset->tracks, asset->format());
         return readAll(graph);
     }
+    static Type typeOf(const QString &name) {
+        return name.endsWith("wav") ? Type::Wav : name.endsWith("mp3") ? Type::Mp3 : Type::M4a;
+    }
+    static QList<QByteArray> packetsOf(const QString &path) {
+        const auto reader = AudioFileReader::open(path);
+        Mp3Unpacker unpacker;
+        QList<QByteArray> packets;
+        for (qint64 packet = 0; packet < reader->packetCount(); ++packet)
+            packets.append(typeOf(path) == Type::Mp3 ? unpacker.add(reader->storedPacket(packet))
+                                                     : reader->storedPacket(packet));
+        return packets;
+    }
     AudioBuffer heard(const QString &name) const {
         const auto reader = AudioFileReader::open(folder.filePath(name));
         return reader ? readAll(*reader) : AudioBuffer();
@@ -93,91 +105,120 @@ double worst(const AudioBuffer &heard, const AudioBuffer &expected) {
 } // namespace
 
 TEST_F(AudioFileExportTest, EncodesInStretchesAsWellAsInOneGo) {
-    const AudioFormat formats[] = {{44100, 1}, {16000, 2}};
-    for (const AudioFormat format : formats) {
+    const std::pair<AudioFormat, const char *> cases[] = {
+        {{44100, 1}, "m4a"}, {{16000, 2}, "m4a"}, {{44100, 1}, "mp3"}, {{48000, 2}, "mp3"}};
+    for (const auto &[format, type] : cases) {
+        SCOPED_TRACE(testing::Message() << format.sampleRate << ' ' << type);
         const AudioBuffer sound = speech(format, 70.3);
         saveSound(folder.filePath("a.wav"), sound);
-        AudioFileSettings settings{.format = format};
-        const auto writer = AudioFileWriter::create(
-            folder.filePath("one.m4a"), settings, AudioFileWriter::Placement::WhenFinished);
+        const QString one = QString("one.") + type, several = QString("several.") + type;
+        const AudioFileSettings settings{.type = typeOf(one), .format = format};
+        const auto writer =
+            AudioFileWriter::create(folder.filePath(one), settings, AudioFileWriter::Placement::WhenFinished);
         ASSERT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
 
-        EXPECT_TRUE(consolidate({piece(url("a.wav"))}, "b.m4a").isComplete);
-        EXPECT_LE(worst(heard("b.m4a"), sound), 1.05 * worst(heard("one.m4a"), sound));
-        EXPECT_NEAR(double(QFile(folder.filePath("b.m4a")).size()),
-            double(QFile(folder.filePath("one.m4a")).size()),
-            0.02 * double(QFile(folder.filePath("one.m4a")).size()));
-        decodedSoundOf(folder.filePath("b.m4a"));
+        EXPECT_TRUE(consolidate({piece(url("a.wav"))}, several, settings).isComplete);
+        EXPECT_LE(worst(heard(several), sound), 1.05 * worst(heard(one), sound));
+        const double size = double(QFile(folder.filePath(one)).size());
+        EXPECT_NEAR(double(QFile(folder.filePath(several)).size()), size, 0.04 * size);
+        decodedSoundOf(folder.filePath(several));
     }
 }
 
 TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
     const AudioFormat format{44100, 1};
     const AudioBuffer sound = speech(format, 60);
-    saveSound(folder.filePath("a.m4a"), sound);
     saveSound(folder.filePath("b.wav"), speech(format, 4));
-    const Url a = url("a.m4a"), b = url("b.wav");
-    QSet<QByteArray> stored;
-    const auto source = AudioFileReader::open(a.path());
-    for (qint64 packet = 0; packet < source->packetCount(); ++packet)
-        stored.insert(source->storedPacket(packet));
-    const double codingNoise = worst(heard("a.m4a"), sound);
+    for (const char *type : {"m4a", "mp3"}) {
+        SCOPED_TRACE(type);
+        const QString resultName = QString("c.") + type, path = folder.filePath(QString("a.") + type);
+        saveSound(path, sound);
+        const Url a = Url::fromFilePath(path, false), b = url("b.wav");
+        const QList<QByteArray> packets = packetsOf(path);
+        const QSet<QByteArray> stored(packets.begin(), packets.end());
+        const double codingNoise = worst(heard(QString("a.") + type), sound);
 
-    const struct {
-        const char *name;
-        QVariantList list;
-        /// Seconds in the result where something else begins.
-        std::vector<double> cuts;
-        /// Packets that are encoded, at most.
-        int encoded;
-    } cases[] = {
-        {"whole", {piece(a)}, {}, 0},
-        {"appended", {piece(a), piece(b)}, {60}, 190},
-        {"put before", {piece(b), piece(a)}, {4}, 190},
-        {"removed", {piece(a, 0, 20.1234), piece(a, 30.777, 29.223)}, {20.1234}, 16},
-        {"inserted", {piece(a, 0, 20.1234), piece(b), piece(a, 20.1234, 39.8766)}, {20.1234, 24.1234}, 210},
-        {"trimmed", {piece(a, 5.4321, 50)}, {}, 0},
-        {"only split", {piece(a, 0, 20.1234), piece(a, 20.1234, 39.8766)}, {}, 0},
-    };
-    for (const auto &[name, list, cuts, encoded] : cases) {
-        SCOPED_TRACE(name);
-        EXPECT_TRUE(consolidate(list, "c.m4a").isComplete);
-        const auto reader = AudioFileReader::open(folder.filePath("c.m4a"));
-        int found = 0;
-        for (qint64 packet = 0; packet < reader->packetCount(); ++packet)
-            found += stored.contains(reader->storedPacket(packet));
-        EXPECT_LE(reader->packetCount() - found, encoded);
+        const struct {
+            const char *name;
+            QVariantList list;
+            /// Seconds in the result where something else begins.
+            std::vector<double> cuts;
+            /// Packets that are encoded, at most.
+            int encoded;
+        } cases[] = {
+            {"whole", {piece(a)}, {}, 0},
+            {"appended", {piece(a), piece(b)}, {60}, 190},
+            {"put before", {piece(b), piece(a)}, {4}, 190},
+            {"removed", {piece(a, 0, 20.1234), piece(a, 30.777, 29.223)}, {20.1234}, 16},
+            {"inserted", {piece(a, 0, 20.1234), piece(b), piece(a, 20.1234, 39.8766)}, {20.1234, 24.1234},
+                210},
+            {"trimmed", {piece(a, 5.4321, 50)}, {}, 1},
+            {"only split", {piece(a, 0, 20.1234), piece(a, 20.1234, 39.8766)}, {}, 0},
+        };
+        for (const auto &[name, list, cuts, encoded] : cases) {
+            SCOPED_TRACE(name);
+            EXPECT_TRUE(consolidate(list, resultName, {.type = typeOf(resultName)}).isComplete);
+            const auto reader = AudioFileReader::open(folder.filePath(resultName));
+            const QList<QByteArray> written = packetsOf(folder.filePath(resultName));
+            const auto found =
+                std::ranges::count_if(written, [&](const QByteArray &one) { return stored.contains(one); });
+            EXPECT_LE(reader->packetCount() - found, encoded);
 
-        // Between the cuts it's the same sound, up to 12 ms earlier or later.
-        const AudioBuffer result = readAll(*reader), expected = played(list);
-        ASSERT_EQ(result.frames(), expected.frames());
-        std::vector<qint64> edges = {0, result.frames()};
-        for (double cut : cuts)
-            edges.insert(edges.end() - 1, std::llround(cut * 44100));
-        for (size_t index = 0; index + 1 < edges.size(); ++index) {
-            const qint64 first = edges[index], end = edges[index + 1];
-            const auto mismatch = [&](qint64 shift, qint64 from, qint64 to) {
-                double worst = 0;
-                for (qint64 frame = std::max(from, first - shift); frame + 256 <= std::min(to, end - shift);
-                     frame += 128) {
-                    double sum = 0;
-                    for (qint64 i = frame; i < frame + 256; ++i)
-                        sum += std::pow(double(*result.samples(i)) - double(*expected.samples(i + shift)), 2);
-                    worst = std::max(worst, std::sqrt(sum / 256));
-                }
-                return worst;
-            };
-            qint64 shift = 0;
-            for (qint64 other = -530; other <= 530; ++other)
-                if (mismatch(other, first + 60000, first + 61000) <
-                    mismatch(shift, first + 60000, first + 61000))
-                    shift = other;
-            EXPECT_LT(mismatch(shift, first, end), codingNoise + 0.02) << index << ' ' << shift;
-            if (index == 0)
-                EXPECT_EQ(shift, 0);
+            // Between the cuts it's the same sound, up to 13 ms earlier or later.
+            const AudioBuffer result = readAll(*reader), expected = played(list);
+            ASSERT_EQ(result.frames(), expected.frames());
+            std::vector<qint64> edges = {0, result.frames()};
+            for (double cut : cuts)
+                edges.insert(edges.end() - 1, std::llround(cut * 44100));
+            for (size_t index = 0; index + 1 < edges.size(); ++index) {
+                const qint64 first = edges[index], end = edges[index + 1];
+                const auto mismatch = [&](qint64 shift, qint64 from, qint64 to) {
+                    double worst = 0;
+                    for (qint64 frame = std::max(from, first - shift);
+                         frame + 256 <= std::min(to, end - shift); frame += 128) {
+                        double sum = 0;
+                        for (qint64 i = frame; i < frame + 256; ++i)
+                            sum += std::pow(
+                                double(*result.samples(i)) - double(*expected.samples(i + shift)), 2);
+                        worst = std::max(worst, std::sqrt(sum / 256));
+                    }
+                    return worst;
+                };
+                qint64 shift = 0;
+                for (qint64 other = -580; other <= 580; ++other)
+                    if (mismatch(other, first + 60000, first + 61000) <
+                        mismatch(shift, first + 60000, first + 61000))
+                        shift = other;
+                EXPECT_LT(mismatch(shift, first, end), codingNoise + 0.02) << index << ' ' << shift;
+                if (index == 0)
+                    EXPECT_EQ(shift, 0);
+            }
+            decodedSoundOf(folder.filePath(resultName));
         }
-        decodedSoundOf(folder.filePath("c.m4a"));
     }
+}
+
+TEST_F(AudioFileExportTest, TakesMp3FramesOfAllKindsOver) {
+    saveSound(folder.filePath("a.wav"), speech({44100, 2}, 12));
+    const QStringList kinds[] = {
+        {"-b:a", "320k"}, {"-b:a", "24k", "-ac", "1", "-ar", "11025"}, {"-q:a", "0"}};
+    for (const QStringList &options : kinds) {
+        SCOPED_TRACE(qPrintable(options.join(' ')));
+        ffmpeg(QStringList{"-i", folder.filePath("a.wav")} + options + QStringList{folder.filePath("a.mp3")});
+        const QVariantList list = {piece(url("a.mp3"), 2, 9)};
+        EXPECT_TRUE(consolidate(list, "b.mp3", {.type = Type::Mp3}).isComplete);
+        EXPECT_LT(difference(heard("b.mp3"), played(list)), 1e-4);
+        decodedSoundOf(folder.filePath("b.mp3"));
+    }
+
+    // Or a scratch would keep the whole memo from being written.
+    QFile damaged(folder.filePath("a.mp3"));
+    ASSERT_TRUE(damaged.open(QIODevice::ReadWrite) && damaged.seek(damaged.size() / 2) &&
+                damaged.write(QByteArray(3000, '\0')) == 3000);
+    damaged.close();
+    const QVariantList list = {piece(url("a.mp3"))};
+    EXPECT_TRUE(consolidate(list, "b.mp3", {.type = Type::Mp3}).isComplete);
+    EXPECT_EQ(heard("b.mp3").frames(), played(list).frames());
 }
 
 TEST_F(AudioFileExportTest, WritesWhatIsAskedFor) {
@@ -226,9 +267,7 @@ TEST_F(AudioFileExportTest, LeavesNothingOfAFailure) {
         QFile old(folder.filePath(name));
         ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
         old.close();
-        const AudioFileSettings settings{.type = QString(name).endsWith("wav")   ? Type::Wav
-                                                 : QString(name).endsWith("mp3") ? Type::Mp3
-                                                                                 : Type::M4a};
+        const AudioFileSettings settings{.type = typeOf(name)};
         const QStringList before = files();
         const auto expectNothing = [&](const Outcome &outcome) {
             EXPECT_FALSE(outcome.isWritten || outcome.isComplete);

@@ -1,4 +1,4 @@
-#include "SonveraShared/Audio/AacExport.h"
+#include "SonveraShared/Audio/PacketExport.h"
 
 #include "Platform/Audio/AacJoint.h"
 
@@ -7,32 +7,24 @@
 #include <thread>
 
 namespace {
-constexpr qint64 PacketFrames = AacEncoder::FramesInPacket;
 /// Packets encoded in one go. Longer ones take memory, shorter ones more joints.
 constexpr qint64 StretchPackets = 600;
 /// An encoder looks ahead.
 constexpr qint64 LookAhead = 2;
-
-/// Empty on failure.
-QList<AacEncoder::Packet> encoded(const AudioBuffer &sound, int bitRate) {
-    QList<AacEncoder::Packet> packets;
-    const auto encoder = AacEncoder::create(sound.format(), bitRate);
-    const bool isEncoded =
-        encoder && encoder->encode(sound.samples(), sound.frames(), packets) && encoder->drain(packets);
-    return isEncoded ? packets : QList<AacEncoder::Packet>();
-}
 } // namespace
 
-AacExport::AacExport(AudioSource &source, int bitRate, qint64 priming, std::vector<Copy> copies)
+PacketExport::PacketExport(
+    AudioSource &source, const PacketCodec &codec, qint64 priming, std::vector<Copy> copies)
     : m_source(source)
     , m_format(source.format())
-    , m_bitRate(bitRate)
+    , m_codec(codec)
+    , m_packetFrames(codec.packetFrames())
     , m_priming(priming)
     , m_copies(std::move(copies))
     , m_end(priming + source.length())
-    , m_packetCount((m_end + PacketFrames - 1) / PacketFrames) {}
+    , m_packetCount((m_end + m_packetFrames - 1) / m_packetFrames) {}
 
-std::vector<AacExport::Stretch> AacExport::plan() const {
+std::vector<PacketExport::Stretch> PacketExport::plan() const {
     std::vector<Stretch> plan;
     qint64 next = 0;
     const auto encodeUpTo = [&](qint64 end) {
@@ -54,14 +46,10 @@ std::vector<AacExport::Stretch> AacExport::plan() const {
     return plan;
 }
 
-bool AacExport::run(const QString &path, KTNSProgress &progress, Error *error) {
-    const auto encoder = AacEncoder::create(m_format, m_bitRate, error);
-    if (!encoder)
-        return false;
-    m_configuration = encoder->configuration();
+bool PacketExport::run(const QString &path, KTNSProgress &progress, Error *error) {
     m_progress = &progress;
-    if (!m_file.open(path, {m_format, m_configuration, m_bitRate, m_priming},
-            AudioFileWriter::Placement::WhenFinished, error))
+    m_file = m_codec.create(path, m_priming, error);
+    if (!m_file)
         return false;
 
     std::deque<Stretch> waiting;
@@ -87,14 +75,14 @@ bool AacExport::run(const QString &path, KTNSProgress &progress, Error *error) {
         isWritten = writeFirst();
     // What still goes on ends here, since it can't be broken off.
     waiting.clear();
-    return m_file.finish(!isWritten, isWritten ? error : nullptr);
+    return isWritten && m_file->finish(error);
 }
 
 /// Gets the sound of a stretch, with what its joints need, and has it encoded.
-bool AacExport::render(Stretch &stretch, Error *error) {
-    // The encoder's first packet stands before the first frame that it gets.
-    stretch.soundStart = std::max<qint64>(stretch.first - AacJoint::WarmUp, 1) * PacketFrames;
-    const qint64 end = std::min((stretch.end + AacJoint::Places + LookAhead) * PacketFrames, m_end);
+bool PacketExport::render(Stretch &stretch, Error *error) {
+    const qint64 firstPacket = std::max<qint64>(stretch.first - AacJoint::WarmUp - 1, 0);
+    stretch.soundStart = firstPacket * m_packetFrames + m_codec.priming();
+    const qint64 end = std::min((stretch.end + AacJoint::Places + LookAhead) * m_packetFrames, m_end);
     const auto sound = std::make_shared<AudioBuffer>(m_format, std::max<qint64>(end - stretch.soundStart, 0));
     const auto placeOf = [&](qint64 frame) { return sound->samples(frame - stretch.soundStart); };
 
@@ -119,58 +107,53 @@ bool AacExport::render(Stretch &stretch, Error *error) {
     }
     m_recent = stretch.sound = sound;
     m_recentStart = stretch.soundStart;
-    stretch.encoding = std::async([sound, bitRate = m_bitRate] { return encoded(*sound, bitRate); });
+    stretch.encoding = std::async([sound, &codec = m_codec] { return codec.encode(*sound); });
     return true;
 }
 
-QByteArray AacExport::packet(Stretch &stretch, qint64 index, Error *error) const {
+QByteArray PacketExport::packet(Stretch &stretch, qint64 index, Error *error) const {
     if (stretch.copy)
-        return stretch.copy->file->storedPacket(index + stretch.copy->offset, error);
+        return stretch.copy->file->packet(index + stretch.copy->offset, error);
     if (stretch.encoding.valid())
         stretch.packets = stretch.encoding.get();
-    const qint64 place = index - (stretch.soundStart / PacketFrames - 1);
+    const qint64 place = index - (stretch.soundStart - m_codec.priming()) / m_packetFrames;
     if (place >= 0 && place < stretch.packets.size())
-        return stretch.packets[place].data;
+        return stretch.packets[place];
     fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
     return {};
 }
 
 /// Finds the packet from which on the one follows the other best.
-bool AacExport::join(Stretch &before, Stretch &after, Error *error) const {
+bool PacketExport::join(Stretch &before, Stretch &after, Error *error) const {
     Error failure;
     const Stretch &heard = before.copy ? after : before;
     const qint64 end = std::min(after.first + AacJoint::Places, m_packetCount);
     const qint64 joint = AacJoint::best(after.first, end, [&](qint64 index) {
         // Behind the end it's silent.
-        AudioBuffer expected(m_format, PacketFrames);
-        const qint64 frame = index * PacketFrames - heard.soundStart;
-        const qint64 count = std::min(PacketFrames, heard.sound->frames() - frame);
+        AudioBuffer expected(m_format, m_packetFrames);
+        const qint64 frame = index * m_packetFrames - heard.soundStart;
+        const qint64 count = std::min(m_packetFrames, heard.sound->frames() - frame);
         std::copy_n(heard.sound->samples(frame), count * m_format.channels, expected.samples());
-        return AacJoint::mismatch(m_configuration, packet(before, index - 1, &failure),
-            packet(after, index, &failure), m_format, expected.samples());
+        return m_codec.mismatch(
+            packet(before, index - 1, &failure), packet(after, index, &failure), expected.samples());
     });
     before.end = after.first = joint;
     return !failure || fail(error, failure);
 }
 
-bool AacExport::write(Stretch &stretch, Error *error) {
-    QList<AacEncoder::Packet> packets;
+bool PacketExport::write(Stretch &stretch, Error *error) {
     for (qint64 index = stretch.first; index < stretch.end; ++index) {
         const QByteArray data = packet(stretch, index, error);
-        if (data.isNull())
+        const qint64 frames = std::min(m_packetFrames, m_end - index * m_packetFrames);
+        if (data.isNull() || !m_file->append(data, int(frames), error))
             return false;
-        packets.append({data, int(std::min(PacketFrames, m_end - index * PacketFrames))});
-        const bool isLast = index + 1 == stretch.end;
-        if (packets.size() < StretchPackets && !isLast)
+        if (index % StretchPackets != 0 && index + 1 != stretch.end)
             continue;
-        if (!m_file.append(packets, error))
-            return false;
-        packets.clear();
         if (m_progress->isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));
-        const qint64 frames =
-            std::clamp<qint64>((index + 1) * PacketFrames - m_priming, 0, m_source.length());
-        m_progress->setCurrentProgress(float(double(frames) / m_format.sampleRate));
+        const qint64 written =
+            std::clamp<qint64>((index + 1) * m_packetFrames - m_priming, 0, m_source.length());
+        m_progress->setCurrentProgress(float(double(written) / m_format.sampleRate));
     }
     return true;
 }

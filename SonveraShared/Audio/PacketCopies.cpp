@@ -1,4 +1,4 @@
-#include "SonveraShared/Audio/AacCopies.h"
+#include "SonveraShared/Audio/PacketCopies.h"
 
 #include <QHash>
 
@@ -6,8 +6,7 @@
 #include <cmath>
 
 namespace {
-constexpr qint64 PacketFrames = AacEncoder::FramesInPacket;
-constexpr double LongestShift = 0.012;
+constexpr double LongestShift = 0.0131;
 
 /// A stretch of one file without cuts. Its segments stand in the asset; frames are the result's.
 struct Run {
@@ -51,69 +50,64 @@ std::vector<Run> runsOf(AudioAsset &asset, int sampleRate) {
     }
     return runs;
 }
-
-/// Whether all packets of a file are of the usual length, and fit a file of the format.
-bool isUsable(const AudioFileReader &file, const QByteArray &configuration) {
-    // The first two bytes tell all but extensions, which would show in the format.
-    if (file.fileFormat().formatID != AudioFileFormat::Aac || file.packetCount() == 0 ||
-        file.decoderConfiguration().first(std::min<qsizetype>(2, file.decoderConfiguration().size())) !=
-            configuration.first(2))
-        return false;
-    for (qint64 packet = 1; packet < file.packetCount(); ++packet)
-        if (file.firstFrameOf(packet) - file.firstFrameOf(packet - 1) != PacketFrames)
-            return false;
-    return true;
-}
 } // namespace
 
-AacCopies AacCopies::find(const AudioAsset &asset, AudioFormat format) {
-    AacCopies result{asset};
-    const auto encoder = AacEncoder::create(format, 64);
+PacketCopies PacketCopies::find(const AudioAsset &asset, AudioFormat format, PacketCodec &codec) {
+    const PacketCopies none{asset, codec.priming()};
+    PacketCopies result = none;
+    const qint64 packetFrames = codec.packetFrames();
     std::vector<Run> runs = runsOf(result.asset, format.sampleRate);
-    // Null for those that can't be used.
-    QHash<QString, std::shared_ptr<AudioFileReader>> files;
+    struct File {
+        /// Where it's sound starts, counted in frames of the packets.
+        qint64 priming = 0, packetCount = 0;
+        std::shared_ptr<PacketSource> packets;
+    };
+    QHash<QString, File> files;
     for (Run &run : runs) {
-        if (!encoder)
-            return result;
         const QString &path = run.segments.front()->path;
         // All stay open until the end.
         constexpr qsizetype MostFiles = 64;
         if (!files.contains(path) && files.size() < MostFiles) {
-            std::shared_ptr<AudioFileReader> file = AudioFileReader::open(path);
-            const bool isSame = file && file->format() == format && isUsable(*file, encoder->configuration());
-            files.insert(path, isSame ? file : nullptr);
-            result.bitRate = std::max(result.bitRate, isSame ? file->bitRate() : 0);
+            const std::shared_ptr<AudioFileReader> reader = AudioFileReader::open(path);
+            File file;
+            file.packets = reader ? codec.open(reader) : nullptr;
+            if (file.packets) {
+                file.priming = -reader->firstFrameOf(0);
+                file.packetCount = reader->packetCount();
+                codec.keepUpWith(*reader);
+            }
+            files.insert(path, file);
         }
-        const auto file = files.value(path);
-        const bool isLong = run.end - run.first >= (AacExport::LeastCopiedPackets + 2) * PacketFrames;
-        if (!file || !run.isPlain || !isLong)
+        const File file = files.value(path);
+        const bool isLong = run.end - run.first >= (PacketExport::LeastCopiedPackets + 2) * packetFrames;
+        if (!file.packets || !run.isPlain || !isLong)
             continue;
 
         // Counted in frames of the packets, not of the sound.
-        const qint64 inFile = run.sourceFrame - file->firstFrameOf(0);
-        const bool isStart = run.first == 0;
+        const qint64 inFile = run.sourceFrame + file.priming;
+        const bool isStart = run.first == 0 && inFile >= codec.leastPriming();
         const bool isEnd = run.end == runs.back().end;
-        AacExport::Copy copy{file};
+        PacketExport::Copy copy{file.packets};
         if (isStart) {
-            copy.offset = std::max<qint64>(inFile / PacketFrames - 1, 0);
-            result.priming = inFile - copy.offset * PacketFrames;
+            copy.offset = std::max<qint64>(inFile / packetFrames - codec.leadIn(), 0);
+            result.priming = inFile - copy.offset * packetFrames;
         } else {
             const qint64 distance = inFile - run.first - result.priming;
-            copy.offset = qint64(std::floor(double(distance) / PacketFrames + 0.5));
-            const qint64 shift = copy.offset * PacketFrames - distance;
+            copy.offset = qint64(std::floor(double(distance) / packetFrames + 0.5));
+            const qint64 shift = copy.offset * packetFrames - distance;
             if (std::abs(double(shift)) > LongestShift * format.sampleRate)
                 continue;
             for (RenderSegment *segment : run.segments)
                 segment->source.start = segment->source.start + MediaTime(shift, format.sampleRate);
         }
         const qint64 first = run.first + result.priming, end = run.end + result.priming;
-        copy.first = isStart ? 0 : std::max((first + PacketFrames - 1) / PacketFrames, 1 - copy.offset);
-        copy.end = std::min(isEnd ? (end + PacketFrames - 1) / PacketFrames : end / PacketFrames,
-            file->packetCount() - copy.offset);
-        if (copy.end - copy.first >= AacExport::LeastCopiedPackets)
+        copy.first = isStart ? 0 : std::max((first + packetFrames - 1) / packetFrames, 1 - copy.offset);
+        copy.end = std::min(isEnd ? (end + packetFrames - 1) / packetFrames : end / packetFrames,
+            file.packetCount - copy.offset);
+        if (copy.end - copy.first >= PacketExport::LeastCopiedPackets)
             result.copies.push_back(copy);
         else if (isStart)
-            return {asset};
+            return none;
     }
     return result;
 }
