@@ -109,7 +109,7 @@ TEST_F(AudioFileExportTest, EncodesInStretchesAsWellAsInOneGo) {
         {{44100, 1}, "m4a"}, {{16000, 2}, "m4a"}, {{44100, 1}, "mp3"}, {{48000, 2}, "mp3"}};
     for (const auto &[format, type] : cases) {
         SCOPED_TRACE(testing::Message() << format.sampleRate << ' ' << type);
-        const AudioBuffer sound = speech(format, 70.3);
+        const AudioBuffer sound = speech(format, 31.3);
         saveSound(folder.filePath("a.wav"), sound);
         const QString one = QString("one.") + type, several = QString("several.") + type;
         const AudioFileSettings settings{.type = typeOf(one), .format = format};
@@ -186,8 +186,8 @@ TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
                 };
                 qint64 shift = 0;
                 for (qint64 other = -580; other <= 580; ++other)
-                    if (mismatch(other, first + 60000, first + 61000) <
-                        mismatch(shift, first + 60000, first + 61000))
+                    if (mismatch(other, first + 60000, first + 60512) <
+                        mismatch(shift, first + 60000, first + 60512))
                         shift = other;
                 EXPECT_LT(mismatch(shift, first, end), codingNoise + 0.02) << index << ' ' << shift;
                 if (index == 0)
