@@ -486,8 +486,10 @@ private:
     void changeEditList(const QVariantList &descriptions);
     /// Whether a file that the memo's own file names as a part of it may be that: another memo's never is.
     bool mayBeSegment(const Url &url) const;
-    /// Lays what a file says over the memo, with bookmarks and transcript.
+    /// Lays what a file says over the memo.
     void takeFromFile(const QVariantMap &dictionary);
+    /// Those that are unsaved stay.
+    void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
     /// Main thread. Empties the list unless somebody uses it or changed it; that's no change to be saved.
     void releaseBookmarks();

@@ -9,6 +9,8 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <cmath>
+
 bool Recording::isHydrated() const {
     const std::lock_guard lock(monitor());
     return m_isHydrated;
@@ -44,29 +46,33 @@ bool Recording::forceHydrateFromFile(Error *error) {
 }
 
 bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
-    const std::lock_guard loadingLock(m_loadingLock);
-    m_isHydratingFromFile = true;
-    // Nobody saves what is about to change. A file that is being recorded into can be read all the same.
-    const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
     const KTThrottledSpan throttled;
-    const auto download = createAndSetDownloadProgressIfNeeded();
-    Error problem;
-    const Url url = currentURL();
-    const QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, &problem);
-    if (download)
-        download->setProgressFinishedWithError(problem);
+    {
+        const std::lock_guard loadingLock(m_loadingLock);
+        m_isHydratingFromFile = true;
+        // Nobody saves what is about to change. A file that is being recorded into can be read all the same.
+        const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+        const auto download = createAndSetDownloadProgressIfNeeded();
+        Error problem;
+        const Url url = currentURL();
+        const QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, &problem);
+        if (download)
+            download->setProgressFinishedWithError(problem);
+        if (dictionary.isEmpty())
+            noteUnreadableFile(url);
+        else
+            takeFromFile(dictionary);
+        m_isHydratingFromFile = false;
+        if (dictionary.isEmpty())
+            return fail(error, problem);
+    }
     KTApplicationUtils::throttleCPUIfNeeded();
-    if (dictionary.isEmpty())
-        noteUnreadableFile(url);
-    else
-        takeFromFile(dictionary);
-    m_isHydratingFromFile = false;
-    return dictionary.isEmpty() ? fail(error, problem) : true;
+    loadBookmarksAndTranscriptionAnew();
+    return true;
 }
 
 void Recording::takeFromFile(const QVariantMap &dictionary) {
     QVariantMap news = dictionary;
-    bool areBookmarksUnsaved = false, isTranscriptionUnsaved = false;
     {
         const std::lock_guard lock(monitor());
         // What the user has changed and the file doesn't have yet stays, and is saved next.
@@ -77,24 +83,11 @@ void Recording::takeFromFile(const QVariantMap &dictionary) {
         for (const QString &key : std::as_const(m_keysSetBeforeLoading))
             news.remove(key);
         m_keysSetBeforeLoading.clear();
-        areBookmarksUnsaved = m_bookmarkChanges.areUnsaved();
-        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
-        m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
         const QVariant date = dictionary.value(RecordingFileAudioPropertyKeyFileModificationDate);
         if (isDate(date))
             m_row.fileModified = date.value<Date>();
     }
     setRecordingInfoFromDictionary(news, true, true);
-    KTApplicationUtils::throttleCPUIfNeeded();
-    if (!areBookmarksUnsaved)
-        hydrateBookmarks();
-    KTApplicationUtils::throttleCPUIfNeeded();
-    if (!isTranscriptionUnsaved) {
-        const SVTranscription transcription = hydrateTranscription();
-        const std::lock_guard lock(monitor());
-        m_transcriptionText = QStringLiteral("").append(transcription.formattedString());
-        markChanged(Row);
-    }
     // Files of old versions don't say that a reminder that lies ahead is active.
     const QVariant reminder = news.value(reminderDateKey);
     if (isDate(reminder) && reminder.value<Date>().secondsSinceNow() > 0 &&
@@ -102,6 +95,25 @@ void Recording::takeFromFile(const QVariantMap &dictionary) {
         markAllDirty();
         fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
     }
+}
+
+void Recording::loadBookmarksAndTranscriptionAnew() {
+    bool areBookmarksUnsaved = false, isTranscriptionUnsaved = false;
+    {
+        const std::lock_guard lock(monitor());
+        areBookmarksUnsaved = m_bookmarkChanges.areUnsaved();
+        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
+        m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
+    }
+    if (!areBookmarksUnsaved)
+        hydrateBookmarks();
+    KTApplicationUtils::throttleCPUIfNeeded();
+    if (isTranscriptionUnsaved)
+        return;
+    const QString text = hydrateTranscription().formattedString();
+    const std::lock_guard lock(monitor());
+    m_transcriptionText = QStringLiteral("").append(text);
+    markChanged(Row);
 }
 
 void Recording::noteUnreadableFile(const Url &url) {
@@ -124,7 +136,8 @@ void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
             completion(isRead, error);
     };
     const std::optional<Date> known = fileModificationDateWhenHydrated();
-    if ((date && known && std::abs(date->secondsSince(*known)) < 1) || m_askedWriteCoordinations > 0) {
+    if ((date && known && std::abs(date->secondsSince(*known)) < 1) || m_askedWriteCoordinations > 0 ||
+        !m_fileLock->takeIfFree()) {
         answer(false, {});
         return;
     }
