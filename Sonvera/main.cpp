@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Platform/Interface/Theme.h"
@@ -64,6 +65,7 @@ int main(int argc, char **argv) {
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
     Theme::followDesktop();
+    KTUIImageUtilities::allowLargePictures();
 
     QMainWindow window;
     window.setWindowTitle(Identity::name);

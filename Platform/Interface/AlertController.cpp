@@ -1,16 +1,23 @@
 #include "Platform/Interface/AlertController.h"
 
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Fade.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/Window.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QLabel>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QScroller>
 
 const QString AlertAction::enabledKey = QStringLiteral("enabled");
 
 namespace {
-constexpr int Width = 340, Margin = 20, ActionHeight = 44, RingMargin = 4;
+constexpr int Width = 340, WidthWithView = 414, Margin = 20, ActionHeight = 44, RingMargin = 4;
 constexpr int MaximumImageHeight = 160;
 
 class Panel : public QWidget {
@@ -18,6 +25,55 @@ protected:
     void paintEvent(QPaintEvent *) override {
         QPainter(this).fillRect(rect(), Theme::color(Theme::Color::Background));
     }
+};
+
+/// As high as what it holds; where there is less room, that scrolls.
+class ScrollingPart : public QScrollArea {
+public:
+    ScrollingPart(QWidget *content, int width) {
+        setFrameShape(QFrame::NoFrame);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        setWidgetResizable(true);
+        setWidget(content);
+        content->setAutoFillBackground(false);
+        viewport()->setAutoFillBackground(false);
+        setFocusPolicy(Qt::NoFocus);
+        new ScrollIndicator(this);
+        QScroller::grabGesture(viewport(), QScroller::TouchGesture);
+        const auto *layout = content->layout();
+        m_size = {width, layout->hasHeightForWidth() ? layout->totalHeightForWidth(width)
+                                                     : layout->totalSizeHint().height()};
+        setMinimumHeight(std::min(m_size.height(), 2 * ActionHeight));
+        setMaximumHeight(m_size.height());
+        // The keyboard scrolls a text that is too long.
+        connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int maximum) {
+            placeFade();
+            const bool hasControls = widget()->findChild<Control *>() || widget()->findChild<QLineEdit *>();
+            setFocusPolicy(maximum > 0 && !hasControls ? Qt::TabFocus : Qt::NoFocus);
+        });
+        connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { placeFade(); });
+        connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+            if (now && widget()->isAncestorOf(now))
+                ensureWidgetVisible(now, 0, 0);
+        });
+    }
+    QSize sizeHint() const override { return m_size; }
+
+protected:
+    void resizeEvent(QResizeEvent *event) override {
+        QScrollArea::resizeEvent(event);
+        placeFade();
+    }
+
+private:
+    // Shows that there is more.
+    void placeFade() {
+        m_fade->setVisible(verticalScrollBar()->value() < verticalScrollBar()->maximum());
+        m_fade->setGeometry(0, height() - Fade::Height, width(), Fade::Height);
+    }
+
+    QSize m_size;
+    Fade *const m_fade = new Fade(this, Theme::Color::Background);
 };
 
 QLabel *makeLabel(const QString &text, const QFont &font, Theme::Color color) {
@@ -69,12 +125,26 @@ std::shared_ptr<AlertAction> AlertController::cancelAction() const {
     return m_actions.size() == 1 ? m_actions.front() : nullptr;
 }
 
-QWidget *AlertController::loadView() {
-    auto *panel = new Panel;
-    auto *column = new QVBoxLayout(panel);
-    // Buttons reach a little beyond their grounds.
-    column->setContentsMargins(Margin - RingMargin, Margin + 4, Margin - RingMargin, Margin - 2 * RingMargin);
+void AlertController::setTitleView(QWidget *titleView) {
+    if (!m_fieldOwner)
+        m_fieldOwner = std::make_unique<QWidget>();
+    titleView->setParent(m_fieldOwner.get());
+    // One without a wish of its own keeps the size that it came with.
+    if (!titleView->sizeHint().isValid())
+        titleView->setMinimumHeight(std::max(titleView->minimumHeight(), titleView->height()));
+    m_titleView = titleView;
+}
+
+QWidget *AlertController::makeHead() {
+    auto head = std::make_unique<QWidget>();
+    auto *column = new QVBoxLayout(head.get());
+    column->setContentsMargins({});
     column->setSpacing(0);
+    if (m_titleView) {
+        column->addWidget(m_titleView);
+        m_titleView->show();
+        return head.release();
+    }
     if (!title().isEmpty())
         column->addWidget(makeLabel(title(), Theme::font(18, QFont::DemiBold), Theme::Color::Label));
     if (!m_image.isNull()) {
@@ -88,62 +158,100 @@ QWidget *AlertController::loadView() {
         auto *label = new QLabel;
         label->setPixmap(picture);
         label->setAlignment(Qt::AlignCenter);
-        column->addSpacing(12);
+        if (column->count() > 0)
+            column->addSpacing(12);
         column->addWidget(label);
     }
     if (!m_message.isEmpty()) {
-        column->addSpacing(title().isEmpty() ? 0 : 9);
+        if (column->count() > 0)
+            column->addSpacing(9);
         column->addWidget(makeLabel(m_message, Theme::font(15), Theme::Color::SecondaryLabel));
     }
     for (auto *field : m_textFields) {
-        column->addSpacing(12);
+        if (column->count() > 0)
+            column->addSpacing(12);
         column->addWidget(field);
-        QObject::connect(field, &QLineEdit::returnPressed, panel, [this] {
+        QObject::connect(field, &QLineEdit::returnPressed, head.get(), [this] {
             for (const auto &action : m_actions) {
                 if (action->style() == AlertAction::Style::Default)
                     return choose(action);
             }
         });
     }
-    if (column->count() > 0)
-        column->addSpacing(Margin + 2 - RingMargin);
-    else
-        column->setContentsMargins(
-            Margin - RingMargin, Margin - 2 * RingMargin, Margin - RingMargin, Margin - 2 * RingMargin);
+    return column->count() > 0 ? head.release() : nullptr;
+}
 
-    // Two answers stand side by side; Cancel is the left one of two and the last one of more.
-    auto actions = m_actions;
-    const bool isRow = actions.size() == 2 && m_style == Style::Alert;
-    std::stable_partition(actions.begin(), actions.end(),
-        [isRow](const auto &action) { return (action->style() == AlertAction::Style::Cancel) == isRow; });
-    auto *buttons = new QBoxLayout(isRow ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
-    buttons->setSpacing(isRow ? 4 : 12 - 2 * RingMargin);
-    for (const auto &action : actions) {
-        const bool isRed = action->style() == AlertAction::Style::Destructive;
-        auto *button = new Button(action->title(), isRed ? Button::Look::Red : Button::Look::Quiet);
-        button->setFont(Theme::font(Theme::TextStyle::Value));
-        button->setDrawnHeight(ActionHeight);
-        button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-        button->addHandler(Control::PrimaryAction, [this, action] { choose(action); });
-        observeFor(button, action, AlertAction::enabledKey,
-            [button, action](const Change &) { button->setEnabled(action->isEnabled()); });
-        buttons->addWidget(button, 1);
-        if (action == cancelAction())
-            m_firstFocus = button;
+QWidget *AlertController::makeButton(const std::shared_ptr<AlertAction> &action) {
+    const bool isRed = action->style() == AlertAction::Style::Destructive;
+    auto *button = new Button(action->title(), isRed ? Button::Look::Red : Button::Look::Quiet);
+    button->setFont(Theme::font(Theme::TextStyle::Value));
+    button->setDrawnHeight(ActionHeight);
+    button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    button->addHandler(Control::PrimaryAction, [this, action] { choose(action); });
+    observeFor(button, action, AlertAction::enabledKey,
+        [button, action](const Change &) { button->setEnabled(action->isEnabled()); });
+    if (action == cancelAction())
+        m_firstFocus = button;
+    return button;
+}
+
+QWidget *AlertController::loadView() {
+    auto *panel = new Panel;
+    auto *column = new QVBoxLayout(panel);
+    column->setSpacing(0);
+    const QWidget *window = Window::keyWindow();
+    const int width = std::min(
+        m_titleView ? WidthWithView : Width, window ? window->width() - 2 * Theme::OuterMargin : Width);
+    // Buttons reach a little beyond their grounds.
+    const int side = Margin - RingMargin, end = Margin - 2 * RingMargin;
+    auto *head = makeHead();
+    column->setContentsMargins(side, head ? Margin + 4 : end, side, end);
+    if (head) {
+        column->addWidget(new ScrollingPart(head, width - 2 * side));
+        column->addSpacing(Margin + 2 - RingMargin);
     }
-    column->addLayout(buttons);
-    if (!m_textFields.isEmpty())
+
+    // Two answers stand side by side, Cancel on the left. More stand below each other, and Cancel stays in
+    // view at the end.
+    const bool isRow = m_actions.size() == 2 && m_style == Style::Alert && !m_titleView;
+    QList<QWidget *> answers, cancels;
+    for (const auto &action : m_actions)
+        (action->style() == AlertAction::Style::Cancel ? cancels : answers) << makeButton(action);
+    constexpr int Gap = 12 - 2 * RingMargin;
+    if (isRow) {
+        auto *row = new QHBoxLayout;
+        row->setSpacing(4);
+        for (auto *button : cancels + answers)
+            row->addWidget(button, 1);
+        column->addLayout(row);
+    } else {
+        if (!answers.isEmpty()) {
+            auto *list = new QWidget;
+            auto *rows = new QVBoxLayout(list);
+            rows->setContentsMargins({});
+            rows->setSpacing(Gap);
+            for (auto *button : answers)
+                rows->addWidget(button);
+            column->addWidget(new ScrollingPart(list, width - 2 * side));
+        }
+        for (auto *button : cancels) {
+            if (!answers.isEmpty() || button != cancels.front())
+                column->addSpacing(Gap);
+            column->addWidget(button);
+        }
+    }
+    if (!m_textFields.isEmpty() && !m_titleView)
         m_firstFocus = m_textFields.front();
-    const int height =
-        column->hasHeightForWidth() ? column->heightForWidth(Width) : column->sizeHint().height();
-    setPreferredContentSize({Width, height});
+    setPreferredContentSize({width, column->sizeHint().height()});
     return panel;
 }
 
 void AlertController::preparePresentation(Presentation &presentation) {
-    presentation.setStyle(
-        m_style == Style::ActionSheet ? Presentation::Style::Choice : Presentation::Style::Alert);
+    presentation.setStyle(m_style == Style::ActionSheet || m_titleView ? Presentation::Style::Choice
+                                                                       : Presentation::Style::Alert);
     presentation.setShouldEnd([this] {
+        if (m_titleView)
+            return true;
         if (const auto cancel = cancelAction())
             choose(cancel);
         return false;
@@ -159,6 +267,11 @@ void AlertController::viewWillAppear(bool animated) {
 void AlertController::choose(const std::shared_ptr<AlertAction> &action) {
     if (!action->isEnabled() || presentation()->isEnding())
         return;
+    if (m_titleView && action->preventsDismissal()) {
+        if (action->handler())
+            action->handler()(action);
+        return;
+    }
     dismiss(true, [action] {
         if (action->handler())
             action->handler()(action);

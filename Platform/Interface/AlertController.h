@@ -20,18 +20,21 @@ public:
     /// Shows at once, also while the alert stands.
     void setEnabled(bool isEnabled);
     static const QString enabledKey;
+    /// Below a title view, choosing it leaves the alert standing.
+    bool preventsDismissal() const { return m_preventsDismissal; }
+    void setPreventsDismissal(bool prevents) { m_preventsDismissal = prevents; }
 
 private:
     QString m_title;
     Style m_style = Style::Default;
     Handler m_handler;
-    bool m_isEnabled = true;
+    bool m_isEnabled = true, m_preventsDismissal = false;
 };
 
 /// Tells or asks something in a small window of its own. Presented like any controller.
 ///
 /// A choice closes the alert and then calls the action's handler. Escape chooses the Cancel action, if there
-/// is one. The text field has the focus, else Cancel.
+/// is one. The text field has the focus, else Cancel. What is too long for the window scrolls.
 class AlertController : public ViewController {
 public:
     enum class Style {
@@ -44,6 +47,9 @@ public:
     /// Before it is shown.
     void setMessage(const QString &message) { m_message = message; }
     void setImage(const QImage &image) { m_image = image; }
+    /// In place of title, picture, message and text fields. The user can then leave without an answer. The
+    /// alert takes it.
+    void setTitleView(QWidget *titleView);
     Style preferredStyle() const { return m_style; }
     void addAction(const std::shared_ptr<AlertAction> &action) { m_actions << action; }
     const QList<std::shared_ptr<AlertAction>> &actions() const { return m_actions; }
@@ -60,6 +66,9 @@ protected:
 
 private:
     std::shared_ptr<AlertAction> cancelAction() const;
+    /// Everything above the answers; null when there is nothing.
+    QWidget *makeHead();
+    QWidget *makeButton(const std::shared_ptr<AlertAction> &action);
 
     QString m_message;
     QImage m_image;
@@ -67,5 +76,5 @@ private:
     QList<std::shared_ptr<AlertAction>> m_actions;
     QList<TextField *> m_textFields;
     std::unique_ptr<QWidget> m_fieldOwner;
-    QPointer<QWidget> m_firstFocus;
+    QPointer<QWidget> m_titleView, m_firstFocus;
 };

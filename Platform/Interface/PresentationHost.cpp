@@ -63,7 +63,7 @@ protected:
 
 private:
     void paintBehind(QImage &image, const QRect &place) const {
-        image.fill(Theme::color(Theme::Color::Background));
+        image.fill(Theme::color(Theme::Color::SecondaryBackground));
         QPainter painter(&image);
         const auto siblings = m_host->parentWidget()->children();
         for (QObject *sibling : siblings) {
@@ -240,7 +240,7 @@ void PresentationHost::mouseReleaseEvent(QMouseEvent *event) {
         return;
     }
     const bool isBeside = std::exchange(m_isPressed, false) && !m_panel->geometry().contains(event->pos());
-    if (isBeside && presentation && m_style != Presentation::Style::Alert)
+    if (isBeside && presentation && presentation->style() != Presentation::Style::Alert)
         presentation->endByUser();
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Fade.h"
 #include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TableGestures.h"
 #include "Platform/Kernel/Object.h"
@@ -14,31 +15,8 @@
 #include <cmath>
 
 namespace {
-constexpr int TitleHeight = 42, CardGap = 16, PlainTitleHeight = 32, FadeHeight = 24;
+constexpr int TitleHeight = 42, CardGap = 16, PlainTitleHeight = 32;
 
-/// Rows fade out into this above what lies over the table.
-class Fade : public QWidget {
-public:
-    Fade(QWidget *parent, Theme::Color ground)
-        : QWidget(parent)
-        , m_ground(ground) {
-        setAttribute(Qt::WA_TransparentForMouseEvents);
-    }
-
-protected:
-    void paintEvent(QPaintEvent *) override {
-        const QColor ground = Theme::color(m_ground);
-        QColor clear = ground;
-        clear.setAlpha(0);
-        QLinearGradient gradient(0, 0, 0, FadeHeight);
-        gradient.setColorAt(0, clear);
-        gradient.setColorAt(1, ground);
-        QPainter(this).fillRect(rect(), gradient);
-    }
-
-private:
-    const Theme::Color m_ground;
-};
 } // namespace
 
 int TableViewDelegate::heightForRow(TableView *table, const IndexPath &) {
@@ -325,7 +303,7 @@ void TableView::arrange() {
     m_contentHeight = top + heightOf(m_footerView) + (isGrouped ? CardGap : 0) + m_bottomInset;
     setScrollRange();
     if (m_fade) {
-        const int height = m_bottomInset > 0 ? m_bottomInset + FadeHeight : 0;
+        const int height = m_bottomInset > 0 ? m_bottomInset + Fade::Height : 0;
         m_fade->setGeometry(0, this->height() - height, width(), height);
     }
     layOutCells();

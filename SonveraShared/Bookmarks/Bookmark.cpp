@@ -1,6 +1,7 @@
 #include "SonveraShared/Bookmarks/Bookmark.h"
 
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
@@ -18,7 +19,10 @@ thread_local bool equalIgnoresUID = false;
 } // namespace
 
 BookmarkEnvironment &BookmarkEnvironment::shared() {
-    static BookmarkEnvironment environment;
+    static BookmarkEnvironment environment{
+        .pictureWithLabel = [](const QImage &picture, const QString &label) {
+            return KTUIImageUtilities::imageWithText(picture, label, Qt::white);
+        }};
     return environment;
 }
 

@@ -1,6 +1,7 @@
 #include "SonveraShared/Model/ModelAlert.h"
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -9,11 +10,29 @@ std::function<void(const ModelAlert &)> &ModelAlert::presenter() {
     return presenter;
 }
 
+namespace {
+void show(const ModelAlert &alert) {
+    using Manager = KTUIAlertControllerManager;
+    const auto manager =
+        alert.actions.isEmpty()
+            ? Manager::infoAlertControllerWithTitle(alert.title, alert.message)
+            : Manager::alertControllerWithTitle(alert.title, alert.message, Manager::Style::Alert);
+    for (const auto &action : alert.actions)
+        manager->addActionWithTitle(
+            action.title, AlertAction::Style::Default, [run = action.run](const auto &) { run(); });
+    if (!alert.actions.isEmpty())
+        manager->addCancelActionWithTitle();
+    manager->setCompletionHandler([alert](bool hasAppeared) {
+        if (!hasAppeared)
+            Recording::memosLogger()->error("%@: %@", alert.title, alert.message);
+    });
+    manager->tryPresentInKeyWindow();
+}
+} // namespace
+
 void ModelAlert::present() const {
     MainLoop::shared().post([alert = *this] {
-        if (const auto &present = presenter())
-            present(alert);
-        else
-            Recording::memosLogger()->error("%@: %@", alert.title, alert.message);
+        const auto &take = presenter();
+        take ? take(alert) : show(alert);
     });
 }

@@ -16,8 +16,8 @@ struct ModelAlert {
     /// Offered beside "Cancel"; without any, there is only "OK".
     QList<Action> actions;
 
-    /// How the interface shows one, set when it starts. Called on the main thread.
-    static std::function<void(const ModelAlert &)> &presenter();
-    /// Shows it soon, from any thread. Without an interface it goes to the memos' log.
+    /// Shows it soon, from any thread. Where no window can show it, it goes to the memos' log.
     void present() const;
+    /// Takes alerts in place of the screen, on the main thread. For tests.
+    static std::function<void(const ModelAlert &)> &presenter();
 };
