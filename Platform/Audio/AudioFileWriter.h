@@ -5,6 +5,7 @@
 
 #include <QString>
 
+#include <limits>
 #include <memory>
 
 /// How a new file keeps its sound.
@@ -50,6 +51,8 @@ public:
     virtual AudioFormat format() const = 0;
     /// Frames in the file.
     virtual qint64 length() const = 0;
+    /// The most frames that the format allows.
+    virtual qint64 maximumLength() const { return std::numeric_limits<qint64>::max(); }
     /// The frame that the next write starts with.
     virtual qint64 position() const { return length(); }
     /// What is written next replaces what is there, and goes on behind the end. False where that can't be

@@ -61,6 +61,10 @@ WavWriter::~WavWriter() {
         finish(nullptr);
 }
 
+qint64 WavWriter::maximumLength() const {
+    return std::max(LargestDataSize, m_dataSize) / m_format.bytesPerFrame;
+}
+
 bool WavWriter::seek(qint64 frame) {
     m_position = std::clamp<qint64>(frame, 0, length()) * m_format.bytesPerFrame;
     return true;

@@ -14,6 +14,7 @@ public:
 
     AudioFormat format() const override { return {int(m_format.sampleRate), m_format.channels}; }
     qint64 length() const override { return m_dataSize / m_format.bytesPerFrame; }
+    qint64 maximumLength() const override;
     qint64 position() const override { return m_position / m_format.bytesPerFrame; }
     bool seek(qint64 frame) override;
     bool write(const float *samples, qint64 frames, Error *error) override;

@@ -38,6 +38,8 @@ enum class RouteChangeReason {
     NoSuitableRoute = 7,
     ConfigurationChange = 8,
 };
+/// For log messages.
+QString nameOf(RouteChangeReason reason);
 
 /// Ports in use; the first one counts.
 struct AudioRoute {

@@ -213,18 +213,23 @@ bool CaptureEngine::setMonitoringEnabled(bool enabled, Error *error) {
     m_isMonitoring = enabled;
     if (enabled)
         return !m_run || m_monitor || openMonitor(error);
+    closeMonitor();
+    return true;
+}
+
+void CaptureEngine::closeMonitor() {
     m_monitor.reset();
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor.reset();
-    return true;
 }
 
 bool CaptureEngine::openMonitor(Error *error) {
     const AudioFormat format = m_run->format();
     auto ring = std::make_shared<SampleRing>(format, qint64(format.sampleRate * MonitorSeconds));
     m_outputUid = uidOf(m_session->currentRoute().outputs);
-    m_monitor = m_session->open(
-        {Direction::Output, ring, [this](const Error &reason) { noteFailure(reason); }, true}, error);
+    // Whoever can't hear the input any more still records.
+    m_monitor =
+        m_session->open({Direction::Output, ring, [this](const Error &) { closeMonitor(); }, true}, error);
     if (!m_monitor)
         return false;
     const std::lock_guard lock(m_sinks->mutex);
@@ -236,11 +241,14 @@ void CaptureEngine::noteChange() {
     const AudioRoute route = m_session->currentRoute();
     const bool isSame = m_run ? uidOf(route.inputs) == m_inputUid &&
                                     route.inputs.first().sampleRate == m_run->format().sampleRate &&
-                                    m_session->inputNumberOfChannels() == m_run->format().channels &&
-                                    (!m_monitor || uidOf(route.outputs) == m_outputUid)
+                                    m_session->inputNumberOfChannels() == m_run->format().channels
                               : !m_awaitsInput || route.inputs.isEmpty();
     if (!isSame)
-        tellChange();
+        return tellChange();
+    if (m_run && m_isMonitoring && uidOf(route.outputs) != m_outputUid) {
+        closeMonitor();
+        openMonitor(nullptr);
+    }
 }
 
 void CaptureEngine::tellChange() {

@@ -40,7 +40,8 @@ public:
     float averagePower(int channel) const;
     float peakPower(int channel) const;
 
-    /// Lets the input be heard. Fails where the running engine can't open the output; the rest goes on.
+    /// Lets the input be heard, on whichever output is in use. Fails where the running engine can't open
+    /// that; the rest goes on.
     bool setMonitoringEnabled(bool enabled, Error *error = nullptr);
 
 private:
@@ -48,6 +49,7 @@ private:
     struct Sinks;
     void stop();
     bool openMonitor(Error *error);
+    void closeMonitor();
     void noteChange();
     void tellChange();
     void noteFailure(const Error &error);

@@ -12,27 +12,6 @@
 
 namespace {
 constexpr double SecondsBeforeDeactivation = 1;
-
-QString nameOf(RouteChangeReason reason) {
-    switch (reason) {
-    case RouteChangeReason::NewDeviceAvailable:
-        return QStringLiteral("New device available");
-    case RouteChangeReason::OldDeviceUnavailable:
-        return QStringLiteral("Old device unavailable");
-    case RouteChangeReason::CategoryChange:
-        return QStringLiteral("Category change");
-    case RouteChangeReason::Override:
-        return QStringLiteral("Override");
-    case RouteChangeReason::WakeFromSleep:
-        return QStringLiteral("Wake from sleep");
-    case RouteChangeReason::NoSuitableRoute:
-        return QStringLiteral("No suitable route for category");
-    case RouteChangeReason::ConfigurationChange:
-        return QStringLiteral("Configuration change");
-    default:
-        return QStringLiteral("Unknown");
-    }
-}
 } // namespace
 
 const std::shared_ptr<AudioSessionManager> &AudioSessionManager::sharedAudioSessionManager() {

@@ -5,15 +5,14 @@
 #include "Platform/AudioDevices/LevelMeter.h"
 #include "Platform/Kernel/Url.h"
 #include "SonveraShared/Audio/KTAVAudioDevice.h"
+#include "SonveraShared/Audio/RecorderFiles.h"
 
 #include <array>
 
 class KTAVAudioRecorder;
-class RecorderFiles;
 
 inline const QString KTAVAudioRecorderErrorDomain = QStringLiteral("KTAVAudioRecorderErrorDomain");
 enum class KTAVAudioRecorderError {
-    Exception = 0,
     RecordPermissionRefused = 1,
     /// The input delivers only silence; recording goes on.
     EmptyAudioInput = 2,
@@ -150,13 +149,68 @@ public:
     int inputNumberOfChannels() const;
 
 private:
+    struct Files {
+        std::unique_ptr<RecorderFile> target;
+        std::unique_ptr<RecorderBackup> backup;
+        RecordingTapBlock tapBlock;
+        int number = 0;
+        bool hasFailed = false, isNearlyFull = false;
+    };
+    struct Uses {
+        bool recording = false, metering = false, monitoring = false;
+    };
+    class PositionChange;
+    static Error errorFor(KTAVAudioRecorderError code, const QString &description);
+
+    Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error);
+    Files exchangeFiles(Files files);
+    static bool finish(Files files, Error *error);
+    void forgetPosition();
+    void notePosition();
+
+    bool setRecording(bool recording);
+    void take(const AudioBuffer &buffer);
+    bool isNewlySilent(const AudioBuffer &buffer);
+    void targetDidFail(int number, const Error &error);
+    void notifyOfError(const Error &error);
+
+    bool needsEngine() const { return m_recording || m_meteringEnabled || m_monitoringEnabled; }
+    bool startEngineIfNeeded();
+    void stopEngineUnlessNeeded();
+    void restartEngine();
+    void engineDidFail(const Error &error);
+    bool startEngine(Error *error);
+    bool activateAudioSession(Error *error);
+    bool isSessionOwned() const;
+    void audioSessionInterruption(const QVariantMap &userInfo);
+    void audioSessionRouteDidChange(RouteChangeReason reason);
+
     std::shared_ptr<AudioSession> m_session;
     std::shared_ptr<CaptureEngine> m_engine;
-    std::unique_ptr<RecorderFiles> m_files;
+    std::vector<Observation> m_observations;
     std::weak_ptr<KTAVAudioRecorderDelegate> m_delegate;
     Url m_url, m_backupURL;
     AudioFileSettings m_settings;
     Error m_error;
     bool m_recording = false, m_meteringEnabled = false, m_monitoringEnabled = false;
+    /// What the end of an interruption brings back.
+    Uses m_interruptedUses;
+    bool m_isInterrupted = false;
+    /// The recorder itself has activated the session.
+    bool m_hasActivatedSession = false;
+    KTAVAudioDevice::Pointer m_preferredInputSource;
     std::array<float, LevelMeter::MaximumChannels> m_averagePower, m_peakPower;
+
+    // Guarded by the mutex, which the recording thread holds while it writes.
+    mutable std::recursive_mutex m_filesMutex;
+    Files m_files;
+    int m_lastNumber = 0;
+    QList<Url> m_closedBackupURLs;
+    int m_silentBuffers = 0;
+    bool m_hasToldSilence = false;
+
+    std::atomic<qint64> m_framePosition = 0, m_frameLength = 0;
+    std::atomic<int> m_sampleRate = 0;
+    /// Nobody knows yet where in the file to go on.
+    bool m_startsAtEnd = true;
 };

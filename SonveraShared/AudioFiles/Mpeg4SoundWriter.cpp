@@ -5,9 +5,9 @@
 #include "Platform/Audio/AacBitRates.h"
 #include "Platform/Audio/AacJoint.h"
 #include "Platform/Audio/AudioBuffer.h"
-#include "Platform/Kernel/MainLoop.h"
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
 
 namespace {
@@ -102,10 +102,11 @@ bool Mpeg4SoundWriter::write(const float *samples, qint64 frames, Error *error) 
         m_length = std::max(m_length, m_position);
         double waiting = double(m_packets.size() * packetFrames) / m_format.sampleRate;
         if (!m_latestJoint && waiting > m_pause) {
-            double start = MainLoop::shared().uptime();
+            const auto start = std::chrono::steady_clock::now();
             store(false, &m_failure);
+            const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
             // Less often where it takes long: on a slow disk, or in a long file.
-            m_pause = std::max(1.0, (MainLoop::shared().uptime() - start) * 20);
+            m_pause = std::max(ShortestPause, taken.count() * 10);
         }
     }
     return !m_failure || fail(error, m_failure);

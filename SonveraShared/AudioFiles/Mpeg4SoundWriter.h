@@ -10,8 +10,8 @@
 /// Goes on inside the sound of an existing M4A file, from its end or any other frame.
 ///
 /// Packets that the new sound doesn't reach stay as they are, but for a few at its edges. The file plays at
-/// every moment. All but the last seconds survive a crash. Whatever else is in the file stays, and others may
-/// rename the file and change that meanwhile.
+/// every moment. All but the last second survives a crash, or a little less on a slow disk. Whatever else is
+/// in the file stays, and others may rename the file and change that meanwhile.
 class Mpeg4SoundWriter final : public AudioFileWriter {
 public:
     /// The settings tell how good the new sound is, not its format. Null for files that hold anything but
@@ -57,6 +57,7 @@ private:
     qint64 m_next = 0;
     /// The last packet that may be the first new one, until it's decided.
     std::optional<qint64> m_latestJoint;
+    static constexpr double ShortestPause = 0.5;
     /// Seconds of sound that wait in memory before they are stored.
-    double m_pause = 1;
+    double m_pause = ShortestPause;
 };
