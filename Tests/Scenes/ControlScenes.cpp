@@ -1,6 +1,10 @@
 #include "Tests/Scenes/Scene.h"
 
+#include "InHouseLibrary/Interface/Controls/KTUIAdvancedSearchBar.h"
+#include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+
+#include "Platform/Interface/Button.h"
 
 #include <QBoxLayout>
 
@@ -43,6 +47,37 @@ const Scene sliders("controls-sliders", [](Stage &stage) {
     auto *disabled = timeSlider(300, {73, 90});
     disabled->setEnabled(false);
     stage.show(column({timeSlider(1106, {73, 91}), recording, speed, disabled}));
+});
+
+KTUIAdvancedSearchBar *searchBar(bool isSearching) {
+    auto *bar = new KTUIAdvancedSearchBar;
+    bar->setPlaceholder("Search");
+    bar->setRightButton(Button::withIcon("funnel", "Filter"));
+    bar->setShowsRightButton(true);
+    bar->setScopeTitles({"All", "Titles", "Texts"});
+    if (isSearching)
+        bar->setText("[thesis] gravel");
+    bar->setShowsScopes(isSearching);
+    return bar;
+}
+
+const Scene fields("controls-fields", [](Stage &stage) {
+    auto *tags = new KTUIItemsTextField;
+    tags->setItems({"interview", "thesis"});
+    auto *many = new KTUIItemsTextField;
+    many->setItems({"interview", "thesis", "fieldwork", "hydrology", "work", "choir", "family", "music",
+        "sediment transport in rivers of the north"});
+    stage.show(column({searchBar(false), searchBar(true), many, tags}));
+    many->beginEditing();
+    many->setSelectedItemView(many->viewForItem("choir"));
+});
+
+const Scene tags("controls-tags", [](Stage &stage) {
+    auto *tags = new KTUIItemsTextField;
+    tags->setItems({"interview", "thesis"});
+    stage.show(column({tags}));
+    tags->beginEditing();
+    tags->insert("riv");
 });
 
 } // namespace

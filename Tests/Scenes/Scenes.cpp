@@ -77,6 +77,8 @@ void Stage::show(QWidget *widget) {
 
 void Stage::wait(double seconds) {
     MainLoop::shared().advance(seconds);
+    // Layouts follow what has changed.
+    QApplication::sendPostedEvents();
 }
 
 int main(int argc, char **argv) {

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Platform/Interface/Control.h"
+
+/// One value as a small label on a faint ground; filled while it is selected.
+class KTUIItemView : public Control {
+public:
+    explicit KTUIItemView(const QString &text = {}, QWidget *parent = nullptr);
+    const QString &originalText() const { return m_text; }
+    void setOriginalText(const QString &text);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return {30, sizeHint().height()}; }
+
+protected:
+    void endTracking(const Touch &touch) override;
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    QString m_text;
+};

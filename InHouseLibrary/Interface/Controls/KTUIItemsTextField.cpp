@@ -1,0 +1,288 @@
+#include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
+
+#include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QKeyEvent>
+#include <QPointer>
+#include <QStyle>
+
+namespace {
+constexpr int LineHeight = 25, Gap = 7, Margin = 9;
+// Room that typed text needs at least.
+constexpr int LeastTextWidth = 50;
+
+int heightWithLines(int lines) {
+    return lines * LineHeight + (lines - 1) * Gap + 2 * Margin + 1;
+}
+} // namespace
+
+/// Stands between the text field and its owner.
+class KTUIItemsTextField::Forwarder : public TextFieldDelegate {
+public:
+    explicit Forwarder(KTUIItemsTextField *field)
+        : m_field(field) {}
+    bool textFieldShouldBeginEditing(TextField *field) override {
+        const auto owner = m_field->delegate();
+        return !owner || owner->textFieldShouldBeginEditing(field);
+    }
+    void textFieldDidBeginEditing(TextField *) override { m_field->didBeginEditing(); }
+    void textFieldDidEndEditing(TextField *) override { m_field->didEndEditing(); }
+    bool textFieldShouldChangeCharacters(
+        TextField *field, qsizetype location, qsizetype length, const QString &replacement) override {
+        if (!replacement.isEmpty())
+            m_field->removeSelectedItem();
+        const auto owner = m_field->delegate();
+        return !owner || owner->textFieldShouldChangeCharacters(field, location, length, replacement);
+    }
+    void textFieldDidChange(TextField *field) override {
+        if (const auto owner = m_field->delegate())
+            owner->textFieldDidChange(field);
+    }
+    bool textFieldShouldClear(TextField *field) override {
+        const auto owner = m_field->delegate();
+        return !owner || owner->textFieldShouldClear(field);
+    }
+    bool textFieldShouldReturn(TextField *field) override {
+        const auto owner = m_field->delegate();
+        if (owner && !owner->textFieldShouldReturn(field))
+            return false;
+        MainLoop::shared().post([field = QPointer(m_field)] {
+            if (field && field->isEditing())
+                field->addItemUsingCurrentText();
+        });
+        return true;
+    }
+
+private:
+    KTUIItemsTextField *m_field;
+};
+
+KTUIItemsTextField::KTUIItemsTextField(QWidget *parent)
+    : TextField(parent)
+    , m_forwarder(std::make_shared<Forwarder>(this)) {
+    TextField::setDelegate(m_forwarder);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    layOutItems();
+}
+
+KTUIItemsTextField::~KTUIItemsTextField() {
+    TextField::setDelegate({});
+}
+
+void KTUIItemsTextField::setDelegate(std::weak_ptr<KTUIItemsTextFieldDelegate> delegate) {
+    m_owner = std::move(delegate);
+}
+
+QString KTUIItemsTextField::textFor(const QVariant &item) const {
+    const auto owner = delegate();
+    return owner ? owner->itemsTextFieldStringForItem(const_cast<KTUIItemsTextField *>(this), item)
+                 : item.toString();
+}
+
+QString KTUIItemsTextField::textForAllItems() const {
+    QStringList texts;
+    for (const QVariant &item : m_items) {
+        if (const QString text = textFor(item); !text.isNull())
+            texts.append(text);
+    }
+    return texts.join(QStringLiteral(", "));
+}
+
+void KTUIItemsTextField::setItems(const QVariantList &items) {
+    removeAllViews();
+    m_items = items;
+    if (!isEditing()) {
+        setText(textForAllItems());
+        return;
+    }
+    for (qsizetype index = 0; index < m_items.size(); ++index)
+        addView(index);
+    layOutItems();
+}
+
+void KTUIItemsTextField::addItem(const QVariant &item) {
+    m_items.append(item);
+    if (isEditing())
+        addView(m_items.size() - 1);
+    layOutItems();
+}
+
+void KTUIItemsTextField::removeItem(const QVariant &item) {
+    const qsizetype index = m_items.indexOf(item);
+    if (index < 0)
+        return;
+    m_items.remove(index);
+    removeView(index);
+    layOutItems();
+}
+
+bool KTUIItemsTextField::hasText() const {
+    return !text().trimmed().isEmpty();
+}
+
+void KTUIItemsTextField::addItemUsingCurrentText() {
+    if (!hasText())
+        return;
+    const QString typed = text();
+    const auto owner = delegate();
+    const QPointer self(this);
+    bool clears = true;
+    const bool adds = !owner || owner->itemsTextFieldShouldAddItem(this, typed, &clears);
+    if (!self)
+        return;
+    if (adds)
+        addItem(typed);
+    if (clears)
+        setText({});
+    if (owner)
+        owner->itemsTextFieldDidAddItem(this, typed);
+}
+
+KTUIItemView *KTUIItemsTextField::viewForItem(const QVariant &item) const {
+    return m_views.value(m_items.indexOf(item));
+}
+
+void KTUIItemsTextField::addView(qsizetype index) {
+    auto *view = new KTUIItemView(textFor(m_items[index]), this);
+    view->addHandler(Control::PrimaryAction, [this, view] { setSelectedItemView(view); });
+    view->show();
+    m_views.insert(index, view);
+}
+
+void KTUIItemsTextField::removeView(qsizetype index) {
+    KTUIItemView *view = m_views.value(index);
+    if (!view)
+        return;
+    if (view == m_selectedView)
+        m_selectedView = nullptr;
+    m_views.remove(index);
+    view->hide();
+    // It may be what was pressed.
+    view->deleteLater();
+}
+
+void KTUIItemsTextField::removeAllViews() {
+    while (!m_views.isEmpty())
+        removeView(m_views.size() - 1);
+    layOutItems();
+}
+
+void KTUIItemsTextField::setSelectedItemView(KTUIItemView *view) {
+    if (view == m_selectedView)
+        return;
+    const QPointer kept(view);
+    if (view)
+        addItemUsingCurrentText();
+    if (m_selectedView)
+        m_selectedView->setSelected(false);
+    m_selectedView = m_views.contains(kept.data()) ? kept.data() : nullptr;
+    if (m_selectedView)
+        m_selectedView->setSelected(true);
+    layoutViews();
+}
+
+void KTUIItemsTextField::removeSelectedItem() {
+    const qsizetype index = m_selectedView ? m_views.indexOf(m_selectedView) : -1;
+    if (index < 0)
+        return;
+    m_items.remove(index);
+    removeView(index);
+    layOutItems();
+}
+
+void KTUIItemsTextField::didBeginEditing() {
+    setText({});
+    for (qsizetype index = m_views.size(); index < m_items.size(); ++index)
+        addView(index);
+    layOutItems();
+    if (const auto owner = delegate())
+        owner->textFieldDidBeginEditing(this);
+}
+
+void KTUIItemsTextField::didEndEditing() {
+    const QPointer self(this);
+    if (const auto owner = delegate())
+        owner->textFieldDidEndEditing(this);
+    if (self)
+        addItemUsingCurrentText();
+    if (!self)
+        return;
+    removeAllViews();
+    setText(textForAllItems());
+    setCursorPosition(0);
+}
+
+void KTUIItemsTextField::keyPressEvent(QKeyEvent *event) {
+    const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
+    if (!deletes || !text().isEmpty() || isReadOnly() || m_views.isEmpty())
+        return TextField::keyPressEvent(event);
+    if (m_selectedView)
+        removeSelectedItem();
+    else if (event->key() == Qt::Key_Backspace)
+        setSelectedItemView(m_views.last());
+}
+
+void KTUIItemsTextField::mousePressEvent(QMouseEvent *event) {
+    setSelectedItemView(nullptr);
+    TextField::mousePressEvent(event);
+}
+
+void KTUIItemsTextField::resizeEvent(QResizeEvent *event) {
+    layOutItems();
+    TextField::resizeEvent(event);
+}
+
+bool KTUIItemsTextField::event(QEvent *event) {
+    if (event->type() == QEvent::LayoutDirectionChange)
+        layOutItems();
+    return TextField::event(event);
+}
+
+void KTUIItemsTextField::layOutItems() {
+    const QRect line = QStyle::visualRect(layoutDirection(), rect(), TextField::textRect());
+    const int left = line.left(), right = line.right() + 1;
+    QPoint place(left, Margin);
+    int lines = 1;
+    const auto startLine = [&] {
+        place = QPoint(left, place.y() + LineHeight + Gap);
+        ++lines;
+    };
+    // Without a width nothing has a place yet.
+    for (KTUIItemView *view : right - left > LeastTextWidth ? m_views : QList<KTUIItemView *>()) {
+        const int itemWidth = std::min(view->sizeHint().width(), right - left);
+        if (place.x() > left && place.x() + itemWidth > right)
+            startLine();
+        view->setGeometry(
+            QStyle::visualRect(layoutDirection(), rect(), QRect(place, QSize(itemWidth, LineHeight))));
+        place.rx() += itemWidth + Gap;
+    }
+    if (place.x() > left && right - place.x() < LeastTextWidth)
+        startLine();
+    m_textOrigin = place;
+    if (std::exchange(m_lineCount, lines) != lines)
+        updateGeometry();
+    layoutViews();
+    if (const auto owner = delegate(); owner && height() > 0 && height() != heightWithLines(lines))
+        owner->itemsTextFieldShouldChangeHeight(this, heightWithLines(lines));
+}
+
+QRect KTUIItemsTextField::textRect() const {
+    // A selected item takes the place of the caret.
+    if (m_selectedView)
+        return {width() + 100, 0, 1, height()};
+    const QRect line = TextField::textRect();
+    if (m_views.isEmpty())
+        return line;
+    const int right = QStyle::visualRect(layoutDirection(), rect(), line).right() + 1;
+    return QStyle::visualRect(layoutDirection(), rect(),
+        QRect(m_textOrigin.x(), m_textOrigin.y(), right - m_textOrigin.x(), LineHeight));
+}
+
+QSize KTUIItemsTextField::sizeHint() const {
+    return {TextField::sizeHint().width(), heightWithLines(m_lineCount)};
+}
+
+QSize KTUIItemsTextField::minimumSizeHint() const {
+    return {2 * LeastTextWidth, heightWithLines(m_lineCount)};
+}

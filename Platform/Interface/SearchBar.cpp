@@ -1,0 +1,129 @@
+#include "Platform/Interface/SearchBar.h"
+
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Interface/Theme.h"
+
+#include <QKeyEvent>
+#include <QPointer>
+
+namespace {
+constexpr int ScopeGap = 8, IconSize = 16;
+
+class Magnifier : public QWidget {
+public:
+    Magnifier() { setAttribute(Qt::WA_TransparentForMouseEvents); }
+    QSize sizeHint() const override { return {33, Theme::SearchFieldHeight}; }
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        QPainter painter(this);
+        const int x = layoutDirection() == Qt::RightToLeft ? width() - 10 - IconSize : 10;
+        Icon::draw(painter, "search", QRectF(x, (height() - IconSize) / 2, IconSize, IconSize),
+            Theme::color(Theme::Color::SecondaryLabel));
+    }
+};
+} // namespace
+
+class SearchBar::FieldDelegate : public TextFieldDelegate {
+public:
+    explicit FieldDelegate(SearchBar *bar)
+        : m_bar(bar) {}
+    void textFieldDidBeginEditing(TextField *) override {
+        if (const auto delegate = m_bar->m_delegate.lock())
+            delegate->searchBarDidBeginEditing(m_bar);
+    }
+    void textFieldDidEndEditing(TextField *) override {
+        if (const auto delegate = m_bar->m_delegate.lock())
+            delegate->searchBarDidEndEditing(m_bar);
+    }
+    void textFieldDidChange(TextField *field) override {
+        if (const auto delegate = m_bar->m_delegate.lock())
+            delegate->searchBarTextDidChange(m_bar, field->text());
+    }
+    bool textFieldShouldReturn(TextField *) override {
+        if (const auto delegate = m_bar->m_delegate.lock())
+            delegate->searchBarSearch(m_bar);
+        return true;
+    }
+
+private:
+    SearchBar *m_bar;
+};
+
+SearchBar::SearchBar(QWidget *parent)
+    : QWidget(parent)
+    , m_fieldDelegate(std::make_shared<FieldDelegate>(this))
+    , m_field(new TextField(this))
+    , m_scopes(new SegmentedControl({}, this)) {
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    m_field->setGround(true);
+    m_field->setFont(Theme::font(Theme::TextStyle::MessageText));
+    m_field->setLeftView(new Magnifier);
+    m_field->setClearButtonMode(TextField::ViewMode::Always);
+    m_field->setDelegate(m_fieldDelegate);
+    m_scopes->hide();
+    m_scopes->addHandler(Control::ValueChanged, [this] {
+        if (const auto delegate = m_delegate.lock())
+            delegate->searchBarSelectedScopeDidChange(this, m_scopes->selectedIndex());
+    });
+}
+
+SearchBar::~SearchBar() {
+    // Losing the focus on the way tells nobody.
+    m_field->setDelegate({});
+}
+
+void SearchBar::setPlaceholder(const QString &placeholder) {
+    m_field->setPlaceholderText(placeholder);
+    m_field->setAccessibleName(placeholder);
+}
+
+void SearchBar::setScopeTitles(const QStringList &titles) {
+    m_scopes->setTitles(titles);
+    setShowsScopes(m_showsScopes);
+}
+
+int SearchBar::selectedScope() const {
+    return m_scopes->selectedIndex();
+}
+
+void SearchBar::setSelectedScope(int index) {
+    m_scopes->setSelectedIndex(index);
+}
+
+void SearchBar::setShowsScopes(bool shows) {
+    m_showsScopes = shows;
+    m_scopes->setVisible(shows && m_scopes->count() > 0);
+    updateGeometry();
+    layOut();
+}
+
+QSize SearchBar::sizeHint() const {
+    const bool hasScopes = m_showsScopes && m_scopes->count() > 0;
+    return {300, Theme::SearchFieldHeight + (hasScopes ? ScopeGap + Theme::SearchFieldHeight : 0)};
+}
+
+void SearchBar::layOut() {
+    m_field->setGeometry(0, 0, width(), Theme::SearchFieldHeight);
+    // They are drawn smaller than they are.
+    const int height = m_scopes->sizeHint().height();
+    m_scopes->setGeometry(-4, Theme::SearchFieldHeight + ScopeGap + (Theme::SearchFieldHeight - height) / 2,
+        width() + 8, height);
+}
+
+void SearchBar::resizeEvent(QResizeEvent *event) {
+    QWidget::resizeEvent(event);
+    layOut();
+}
+
+void SearchBar::keyPressEvent(QKeyEvent *event) {
+    if (event->key() != Qt::Key_Escape || (!m_field->isEditing() && text().isEmpty()))
+        return QWidget::keyPressEvent(event);
+    const QPointer self(this);
+    m_field->clear();
+    if (self)
+        m_field->endEditing();
+    if (const auto delegate = self ? m_delegate.lock() : nullptr)
+        delegate->searchBarCancel(this);
+}
