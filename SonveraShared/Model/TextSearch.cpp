@@ -1,6 +1,7 @@
 #include "SonveraShared/Model/TextSearch.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -10,8 +11,17 @@ std::u32string comparable(const QString &text) {
     return text.normalized(QString::NormalizationForm_C).toCaseFolded().toStdU32String();
 }
 
-bool isAscii(const auto &text) {
-    return std::all_of(text.begin(), text.end(), [](auto character) { return char32_t(character) < 0x80; });
+/// Answers false for a text with other characters. Most have none, so that this decides how long a search
+/// takes.
+bool lowerAscii(QByteArrayView text, std::string &lower) {
+    lower.resize(size_t(text.size()));
+    unsigned char all = 0;
+    for (size_t i = 0; i < lower.size(); ++i) {
+        const auto character = static_cast<unsigned char>(text[qsizetype(i)]);
+        all |= character;
+        lower[i] = char(character + (static_cast<unsigned char>(character - 'A') < 26 ? 'a' - 'A' : 0));
+    }
+    return all < 0x80;
 }
 
 /// Whether all parts are there, one behind the other.
@@ -32,20 +42,34 @@ bool containsAll(const std::vector<std::u32string> &parts, const auto &text) {
 } // namespace
 
 TextSearch::TextSearch(const QString &text) {
+    bool isPlain = true;
     for (const QString &part : text.split(u'*', Qt::SkipEmptyParts)) {
         std::u32string characters = comparable(part);
-        std::replace_if(
-            characters.begin(), characters.end(),
-            [](char32_t character) { return character == '?' || character == '%' || character == '_'; },
-            anyCharacter);
-        m_isAscii = m_isAscii && isAscii(characters);
+        for (char32_t &character : characters) {
+            if (character == '?' || character == '%' || character == '_')
+                character = anyCharacter;
+            isPlain = isPlain && character != anyCharacter;
+            m_isAscii = m_isAscii && character < 0x80;
+        }
+        m_plainParts.emplace_back(characters.begin(), characters.end());
         m_parts.push_back(std::move(characters));
     }
+    if (!isPlain)
+        m_plainParts.clear();
 }
 
 bool TextSearch::isIn(QByteArrayView utf8) const {
-    // Most texts are plain; the full comparison takes ten times as long.
-    if (isAscii(utf8))
-        return m_isAscii && containsAll(m_parts, utf8.toByteArray().toLower());
-    return containsAll(m_parts, comparable(QString::fromUtf8(utf8)));
+    std::string lower;
+    if (!lowerAscii(utf8, lower))
+        return containsAll(m_parts, comparable(QString::fromUtf8(utf8)));
+    if (!m_isAscii || m_plainParts.empty())
+        return m_isAscii && containsAll(m_parts, lower);
+    const char *begin = lower.data();
+    return std::all_of(m_plainParts.begin(), m_plainParts.end(), [&](const std::string &part) {
+        const void *found =
+            ::memmem(begin, size_t(lower.data() + lower.size() - begin), part.data(), part.size());
+        if (found)
+            begin = static_cast<const char *>(found) + part.size();
+        return found != nullptr;
+    });
 }

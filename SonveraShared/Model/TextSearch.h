@@ -16,5 +16,7 @@ public:
 private:
     /// What stands between the "*", in the form that is compared.
     std::vector<std::u32string> m_parts;
+    /// The same for plain texts, when there is no more to it than bytes.
+    std::vector<std::string> m_plainParts;
     bool m_isAscii = true;
 };
