@@ -216,6 +216,6 @@ void Presentation::finish() {
         completion();
     if (m_window)
         m_window->showWaiting();
-    // The end may come from a press inside the screen, whose widgets must outlive it.
-    MainLoop::shared().post([controller] {});
+    // This also lets its widgets outlive a press inside that was the end of it.
+    controller->leaveSoon();
 }

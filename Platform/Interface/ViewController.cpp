@@ -4,6 +4,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/Window.h"
+#include "Platform/Kernel/MainLoop.h"
 
 ViewController::ViewController()
     : m_navigationItem(make<NavigationItem>()) {}
@@ -69,9 +70,35 @@ void ViewController::addChildViewController(const std::shared_ptr<ViewController
 
 void ViewController::removeFromParentViewController() {
     const auto self = sharedFrom(this);
-    if (const auto parent = m_parent.lock())
+    if (const auto parent = m_parent.lock()) {
         parent->m_children.removeOne(self);
+        leaveSoon();
+    }
     m_parent.reset();
+}
+
+bool ViewController::isHeldByWindow() const {
+    if (const auto parent = m_parent.lock())
+        return parent->isHeldByWindow();
+    if (m_presentation && m_presentation->presentedController())
+        return true;
+    const auto *window = Window::around(m_view);
+    return window && window->rootViewController().get() == this;
+}
+
+void ViewController::leaveSoon() {
+    MainLoop::shared().post([self = sharedFrom(this)] { self->leave(); });
+}
+
+void ViewController::leave() {
+    // While it still moves away, the end of that comes here again.
+    if (m_sight != Sight::Disappeared || isHeldByWindow())
+        return;
+    for (const auto &handler : std::exchange(m_leaveHandlers, {}))
+        handler();
+    const auto children = m_children;
+    for (const auto &child : children)
+        child->leave();
 }
 
 std::shared_ptr<NavigationController> ViewController::navigationController() const {
@@ -177,6 +204,8 @@ void ViewController::endAppearanceChange() {
     } else if (m_sight == Sight::Disappearing) {
         m_sight = Sight::Disappeared;
         viewDidDisappear(m_departure, m_isAnimated);
+        if (m_departure != Departure::Covered)
+            leaveSoon();
     } else {
         return;
     }

@@ -59,6 +59,9 @@ public:
     void dismiss(bool animated = true, std::function<void()> completion = {});
     std::shared_ptr<ViewController> presentedViewController() const;
     std::shared_ptr<ViewController> presentingViewController() const;
+    /// Called once, after the controller has left the screen for good: popped, dismissed, or taken away with
+    /// what is around it; also if it was never seen there. One that is only covered stays.
+    void addLeaveHandler(std::function<void()> handler) { m_leaveHandlers.push_back(std::move(handler)); }
     /// Whether there is only room for one column.
     bool isCompact() const;
 
@@ -87,6 +90,12 @@ protected:
 private:
     enum class Sight { Disappeared, Appearing, Appeared, Disappearing };
     friend class Presentation;
+    friend class Window;
+    /// On the next turn of the main loop, since it may just be moving to another place.
+    void leaveSoon();
+    void leave();
+    /// Whether a window shows it, or would if nothing covered it.
+    bool isHeldByWindow() const;
 
     QPointer<QWidget> m_view;
     std::shared_ptr<NavigationItem> m_navigationItem;
@@ -94,6 +103,7 @@ private:
     std::weak_ptr<ViewController> m_parent;
     QList<std::shared_ptr<ViewController>> m_children;
     std::shared_ptr<Presentation> m_presentation;
+    std::vector<std::function<void()>> m_leaveHandlers;
     QSize m_preferredContentSize;
     Sight m_sight = Sight::Disappeared;
     Departure m_departure = Departure::Removed;

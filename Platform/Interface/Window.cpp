@@ -53,6 +53,7 @@ void Window::setRootViewController(const std::shared_ptr<ViewController> &contro
             old->view()->hide();
             old->view()->setParent(nullptr);
         }
+        old->leaveSoon();
     }
     m_root = controller;
     if (!controller)
