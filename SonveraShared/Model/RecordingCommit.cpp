@@ -304,18 +304,33 @@ void Recording::deleteFromDatabase(const std::function<void()> &completion) {
 
 void Recording::deleteRowAndFiles() {
     const auto database = this->database();
-    const QList<FileRemoval> files = ownFiles();
     {
+        const std::lock_guard lock(monitor());
+        m_needsFileNameUpdateUsingTitle = false;
+    }
+    const auto noteFiles = [&](const QList<FileRemoval> &files) {
         const std::lock_guard commit(m_commitLock);
-        // Without a note of its files, nothing is removed: the memo is back at the next start.
-        if (!database || !database->removeRow(primaryKey(), files))
+        return database && database->removeRow(primaryKey(), files);
+    };
+    // Whoever holds the file may be giving it another name.
+    MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    QList<FileRemoval> files = ownFiles();
+    // Without a note of its files, nothing is removed: the memo is back at the next start.
+    if (!noteFiles(files))
+        return;
+    databaseDidClose();
+    if (!hold) {
+        hold = m_fileLock->take();
+        QList<FileRemoval> former = std::exchange(files, ownFiles());
+        if (!hold || !noteFiles(files))
             return;
-        databaseDidClose();
+        former.removeIf([&](const FileRemoval &file) {
+            return std::any_of(files.begin(), files.end(),
+                [&](const FileRemoval &current) { return current.path == file.path; });
+        });
+        removeNotedFiles(former, database, recordingList());
     }
     // What the trash gives back should be what the user last saw.
-    const MemoFileLock::Hold hold = m_fileLock->take();
-    if (!hold)
-        return;
     if (isFileUnsaved())
         saveFile(hold);
     removeNotedFiles(files, database, recordingList(), this);

@@ -10,6 +10,7 @@
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -44,6 +45,11 @@ private:
 class RecordingCommitTest : public testing::Test {
 protected:
     void SetUp() override { saveSound(sound, tone({44100, 1}, 1, 440)); }
+    void TearDown() override {
+        drain();
+        for (const QFileInfo &file : QDir(Recording::documentsReferencePath()).entryInfoList(QDir::Files))
+            QFile::remove(file.filePath());
+    }
 
     Url file(const QString &name) const {
         const Url url = Recording::localReferenceURL().appendingPathComponent(name);
@@ -202,6 +208,22 @@ TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
     drain();
     EXPECT_FALSE(KT_fileExistsAtURL(own) || KT_fileExistsAtURL(part));
     EXPECT_TRUE(KT_fileExistsAtURL(foreign) && KT_fileExistsAtURL(other->currentURL()));
+}
+
+TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
+    const auto renamed = this->memo(u"a.m4a"_qs), held = this->memo(u"b.m4a"_qs);
+    ASSERT_TRUE(renamed->commitSynchronously(true) && held->commitSynchronously(true));
+    renamed->setTitle(u"Another"_qs);
+    auto hold = held->fileLock()->take();
+    list->eraseAndRemoveRecordings({renamed, held});
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !held->database(); }, 30));
+    const Url moved = Recording::localReferenceURL().appendingPathComponent(u"moved.m4a"_qs);
+    ASSERT_TRUE(QFile::rename(held->currentURL().path(), moved.path()));
+    held->setFileName(u"moved.m4a"_qs, false);
+    hold.reset();
+    drain();
+    EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList({u"*.m4a"_qs}), QStringList());
+    EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
 TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
