@@ -1,5 +1,6 @@
 #include "Platform/Interface/Drawing.h"
 
+#include "Platform/Interface/InterfaceImage.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QFontMetricsF>
@@ -85,4 +86,30 @@ void drawFocusRing(QPainter &painter, const QRectF &rect, double radius) {
     painter.setBrush(Qt::NoBrush);
     painter.drawRoundedRect(rect.adjusted(-3, -3, 3, 3), radius + 3, radius + 3);
     painter.restore();
+}
+
+void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &interfaceImage) {
+    const QImage &image = interfaceImage.image(Theme::isDark());
+    if (image.isNull() || rect.isEmpty())
+        return;
+    struct Strip {
+        double source, sourceLength, target, targetLength;
+    };
+    // What stands before the cap keeps its size, then one pixel is drawn out, then the rest keeps its size.
+    const double density = image.devicePixelRatio();
+    const auto strips = [density](int cap, int pixels, double start, double length) -> std::vector<Strip> {
+        if (cap <= 0)
+            return {{0, double(pixels), start, length}};
+        const double first = std::min(cap * density, pixels - 1.0), last = pixels - first - 1;
+        const double scale = std::min(1.0, length / ((first + last) / density)) / density;
+        return {{0, first, start, first * scale},
+            {first, 1, start + first * scale, length - (first + last) * scale},
+            {first + 1, last, start + length - last * scale, last * scale}};
+    };
+    for (const Strip &row : strips(interfaceImage.topCapHeight, image.height(), rect.top(), rect.height())) {
+        for (const Strip &column :
+            strips(interfaceImage.leftCapWidth, image.width(), rect.left(), rect.width()))
+            painter.drawImage(QRectF(column.target, row.target, column.targetLength, row.targetLength), image,
+                QRectF(column.source, row.source, column.sourceLength, row.sourceLength));
+    }
 }

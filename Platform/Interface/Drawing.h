@@ -3,6 +3,8 @@
 #include <QPainter>
 #include <QString>
 
+struct InterfaceImage;
+
 // What self-painted widgets share.
 
 /// One line of text, elided at its end where it is too long.
@@ -18,3 +20,6 @@ void fillRounded(QPainter &painter, const QRectF &rect, double radius, const QCo
 
 /// The ring around what has the keyboard, 2 wide and 2 away from `rect`.
 void drawFocusRing(QPainter &painter, const QRectF &rect, double radius);
+
+/// The picture of the present appearance, drawn out to fill `rect`.
+void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &image);

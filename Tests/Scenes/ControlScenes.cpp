@@ -1,7 +1,10 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Controls/KTUIAdvancedSearchBar.h"
+#include "InHouseLibrary/Interface/Controls/KTUIButton.h"
+#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
+#include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
 
 #include "Platform/Interface/Button.h"
@@ -78,6 +81,22 @@ const Scene tags("controls-tags", [](Stage &stage) {
     stage.show(column({tags}));
     tags->beginEditing();
     tags->insert("riv");
+});
+
+const Scene views("controls-views", [](Stage &stage) {
+    auto *row = new QWidget;
+    auto *buttons = new QHBoxLayout(row);
+    using Style = KTUIButton::Style;
+    const std::pair<const char *, Style> styles[] = {{"Plain", Style::Plain}, {"Outline", Style::Outline},
+        {"Filled", Style::Filled}, {"Frame", Style::Frame}, {"Quiet", Style::Translucent}};
+    for (const auto &[title, style] : styles)
+        buttons->addWidget(KTUIButton::buttonWithTitle(title, {}, {}, {style}));
+    auto *ring = new KTUICircularProgressView;
+    ring->setPercentProgress(0.6);
+    auto *pages = new KTUIPageControl;
+    pages->setNumberOfPages(4);
+    pages->setCurrentPage(1);
+    stage.show(column({row, ring, pages}));
 });
 
 } // namespace

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QLabel>
+
+/// A label with room around its text.
+class KTUILabel : public QLabel {
+public:
+    using QLabel::QLabel;
+    QMargins contentInset() const { return contentsMargins(); }
+    void setContentInset(const QMargins &inset) { setContentsMargins(inset); }
+};

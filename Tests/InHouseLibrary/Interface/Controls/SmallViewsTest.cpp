@@ -1,0 +1,119 @@
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Interface/Controls/KTUIButton.h"
+#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
+#include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
+#include "InHouseLibrary/Interface/Controls/KTUIToolbarWithOverlay.h"
+#include "InHouseLibrary/Interface/Controls/KTUITripleView.h"
+
+#include "Tests/Support/InterfaceTest.h"
+
+#include <thread>
+
+namespace {
+
+class SmallViewsTest : public InterfaceTest {};
+
+TEST_F(SmallViewsTest, AButtonCanBePressedBesideIt) {
+    int pressed = 0;
+    auto *button = KTUIButton::buttonWithTitle(
+        "Mark", [&] { ++pressed; }, {100, 100, 40, 20}, {KTUIButton::Style::Outline});
+    show(button);
+    const auto click = [&](const QPoint &place) {
+        QWidget *hit = window->childAt(place) ? window->childAt(place) : window.get();
+        QTest::mouseClick(hit, Qt::LeftButton, {}, hit->mapFrom(window.get(), place));
+        return std::exchange(pressed, 0);
+    };
+    EXPECT_EQ(click({91, 91}), 0);
+    button->setTouchInsets({-10, -10, -10, -10});
+    EXPECT_EQ(click({91, 91}), 1);
+    EXPECT_EQ(click({120, 110}), 1);
+    EXPECT_EQ(click({89, 110}), 0);
+    button->setTouchInsets({10, 0, 0, 0});
+    EXPECT_EQ(click({105, 110}), 0);
+    EXPECT_EQ(click({115, 110}), 1);
+    button->setTouchInsets({-10, -10, -10, -10});
+    button->hide();
+    EXPECT_EQ(click({91, 91}), 0);
+}
+
+TEST_F(SmallViewsTest, TheRingFollowsAProgressOfAnotherThread) {
+    auto *ring = new KTUICircularProgressView;
+    show(ring);
+    auto progress = KTNSProgress::progress();
+    progress->setMaxProgress(1000);
+    ring->setProgress(progress);
+    std::thread([&] {
+        for (int step = 1; step <= 500; ++step)
+            progress->setCurrentProgress(float(step));
+    }).join();
+    settle();
+    EXPECT_EQ(ring->percentProgress(), 0.5);
+    EXPECT_EQ(ring->accessibleValue(), "50%");
+    // The half that is done is the right one.
+    const QImage image = ring->grab().toImage();
+    EXPECT_NE(image.pixelColor(image.width() - 2, image.height() / 2),
+        image.pixelColor(image.width() / 2, image.height() / 2));
+
+    auto other = KTNSProgress::progress();
+    ring->setProgress(other);
+    progress->setCurrentProgress(900);
+    settle();
+    EXPECT_EQ(ring->percentProgress(), 0);
+    other->setCurrentProgress(1);
+    delete ring; // With news on its way.
+    settle();
+    progress->setProgressFinishedWithError();
+    other->setProgressFinishedWithError();
+}
+
+TEST_F(SmallViewsTest, PagesTurnByClickKeyAndSwipeUntilTheEnd) {
+    auto *pages = new KTUIPageControl;
+    pages->setNumberOfPages(3);
+    pages->setGeometry(0, 0, 200, 44);
+    show(pages);
+    QList<int> turned;
+    pages->addHandler(Control::ValueChanged, [&] { turned << pages->currentPage(); });
+    QTest::mouseClick(pages, Qt::LeftButton, {}, {190, 22});
+    QTest::keyClick(pages, Qt::Key_Right);
+    QTest::keyClick(pages, Qt::Key_Right);
+    drag(pages, {100, 22}, {20, 22});
+    EXPECT_EQ(turned, (QList<int>{1, 2, 1}));
+    pages->setNumberOfPages(1);
+    EXPECT_EQ(pages->currentPage(), 0);
+}
+
+TEST_F(SmallViewsTest, BarsStandAboveAndBelow) {
+    auto *label = new KTUILabel("Text");
+    const QSize bare = label->sizeHint();
+    label->setContentInset({1, 2, 3, 4});
+    EXPECT_EQ(label->sizeHint(), bare + QSize(4, 6));
+
+    auto *triple = new KTUITripleView;
+    triple->setGeometry(0, 0, 300, 400);
+    show(triple);
+    triple->setTopView(new QWidget);
+    triple->setMainView(label);
+    triple->setBottomView(new QWidget);
+    EXPECT_EQ(label->geometry(), QRect(0, 44, 300, 312));
+    triple->resize(400, 300);
+    EXPECT_EQ(label->geometry(), QRect(0, 32, 400, 224));
+    EXPECT_TRUE(triple->isLoadingViewHidden());
+    triple->setLoadingViewHidden(false);
+    EXPECT_FALSE(triple->isLoadingViewHidden());
+
+    auto *bar = new KTUIToolbarWithOverlay;
+    auto *overlay = new QWidget;
+    overlay->setMinimumHeight(30);
+    const int low = bar->sizeHint().height();
+    bar->setOverlay(overlay);
+    EXPECT_EQ(bar->sizeHint().height(), low + 31);
+    bar->resize(300, low + 31);
+    show(bar);
+    EXPECT_EQ(overlay->geometry(), QRect(0, 0, 300, 30));
+    EXPECT_EQ(bar->toolbar()->y(), 31);
+    bar->setOverlayHidden(true);
+    EXPECT_EQ(bar->sizeHint().height(), low);
+}
+
+} // namespace
