@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUIAdvancedSearchBar.h"
 #include "InHouseLibrary/Interface/Controls/KTUIButton.h"
 #include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
+#include "InHouseLibrary/Interface/Controls/KTUIImageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
@@ -10,6 +11,7 @@
 #include "Platform/Interface/Button.h"
 
 #include <QBoxLayout>
+#include <QPainter>
 
 namespace {
 
@@ -97,6 +99,24 @@ const Scene views("controls-views", [](Stage &stage) {
     pages->setNumberOfPages(4);
     pages->setCurrentPage(1);
     stage.show(column({row, ring, pages}));
+});
+
+const Scene image("controls-image", [](Stage &stage) {
+    QImage picture(3000, 2000, QImage::Format_RGB32);
+    picture.fill(QColor(0xcfd8dc));
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (int ring = 900; ring > 0; ring -= 100) {
+        painter.setBrush(QColor::fromHsv(ring * 359 / 900, 160, 220));
+        painter.drawEllipse(QPoint(1500, 1000), ring, ring);
+    }
+    painter.end();
+    auto *whole = new KTUIImageView(picture), *part = new KTUIImageView(picture);
+    for (auto *view : {whole, part})
+        view->setFixedHeight(300);
+    stage.show(column({whole, part}));
+    part->setRealZoomScale(0.5);
+    MainLoop::shared().runUntil([&] { return whole->isLoaded() && part->isLoaded(); }, 10);
 });
 
 } // namespace
