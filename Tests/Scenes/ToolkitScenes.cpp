@@ -1,7 +1,13 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIDatePickerController.h"
+#include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
+#include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
 
+#include <QBoxLayout>
 #include <QLabel>
 
 namespace {
@@ -50,5 +56,65 @@ const Scene titledAlert("alert-title-view", [](Stage &stage) {
     const auto ground = showGround(stage);
     alert->presentFromViewController(ground, ground->view(), QRect(300, 100, 40, 40));
 });
+
+/// Dates in rows, one with its picker open.
+class Dates : public KTUITableViewWithDatePickerViewController {
+public:
+    Dates()
+        : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {}
+    int numberOfRows(TableView *, int) override { return 3; }
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
+        static const char *const names[] = {"Date", "Reminder", "Repeat"};
+        auto *cell = table->dequeue("Row");
+        cell->setText(QString::fromLatin1(names[path.row]));
+        return cell;
+    }
+};
+
+const Scene dates("date-picker-table", [](Stage &stage) {
+    auto screen = make<Dates>();
+    screen->setTitle("Reminder");
+    stage.show(make<NavigationController>(screen));
+    screen->presentDatePickerForEditingDateAtIndexPath({0, 1});
+});
+
+const Scene datePicker("date-picker-sheet", [](Stage &stage) {
+    auto picker = make<KTUIDatePickerController>();
+    const auto ground = showGround(stage);
+    picker->presentation()->setAnchor(ground->view(), {600, 100, 40, 40});
+    ground->present(picker);
+});
+
+const Scene countDown("date-picker-count-down", [](Stage &stage) {
+    auto picker = make<KTUIDatePickerController>();
+    picker->datePicker()->setCountDownDuration(3725);
+    const auto ground = showGround(stage);
+    picker->presentation()->setAnchor(ground->view(), {600, 100, 40, 40});
+    ground->present(picker);
+});
+
+const Scene labelledPicture(
+    "picture-label",
+    [](Stage &stage) {
+        QImage picture(640, 360, QImage::Format_RGB32);
+        picture.fill(QColor(0x6c8fae));
+        picture.setDevicePixelRatio(2);
+        auto *all = new QWidget;
+        auto *column = new QVBoxLayout(all);
+        const auto add = [&](const QImage &image) {
+            auto *label = new QLabel;
+            label->setPixmap(QPixmap::fromImage(image));
+            column->addWidget(label);
+        };
+        using Utilities = KTUIImageUtilities;
+        add(Utilities::imageWithText(picture, QStringLiteral("14:56: Доска, 白板 ☔"), Qt::white));
+        add(Utilities::imageAddingGlossOnImage(
+            Utilities::imageClippingImage(Utilities::resizedImage(picture, {100, 56}), 12.0), 12));
+        add(Utilities::shadowImageWithSize({120, 60}, 10));
+        add(Utilities::keyboardKeyImageWithSize({44, 44}).image(Theme::isDark()));
+        add(Utilities::QRCodeImageForData("http://192.168.0.2:8080", 6));
+        stage.show(all);
+    },
+    Scene::Phone);
 
 } // namespace

@@ -90,18 +90,21 @@ QImage Utilities::shadowImageWithSize(const QSizeF &wanted, double borderWidth) 
         return {};
     QPainter painter(&result);
     const QRectF rect({}, size);
-    const QPointF center = rect.center();
-    const std::array corners{rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft()};
+    const QRectF inner = rect.adjusted(borderWidth, borderWidth, -borderWidth, -borderWidth);
+    const QColor dark(0, 0, 0, 51);
+    painter.fillRect(inner, dark);
+    const auto corners = [](const QRectF &of) {
+        return std::array{of.topLeft(), of.topRight(), of.bottomRight(), of.bottomLeft()};
+    };
+    const auto outside = corners(rect), inside = corners(inner);
+    painter.setPen(Qt::NoPen);
     for (size_t side = 0; side < 4; ++side) {
-        const QPointF from = corners[side], to = corners[(side + 1) % 4];
-        const QPointF edge = (from + to) / 2;
-        const double extent = side % 2 == 0 ? size.height() : size.width();
-        QLinearGradient gradient(center, edge);
-        gradient.setStops({{0, QColor(0, 0, 0, 51)},
-            {std::max(1 - 2 * borderWidth / extent, 0.0), QColor(0, 0, 0, 51)}, {1, QColor(0, 0, 0, 0)}});
-        painter.setPen(Qt::NoPen);
+        const size_t next = (side + 1) % 4;
+        // Straight from the inner edge to the outer one.
+        QLinearGradient gradient((inside[side] + inside[next]) / 2, (outside[side] + outside[next]) / 2);
+        gradient.setStops({{0, dark}, {1, QColor(0, 0, 0, 0)}});
         painter.setBrush(gradient);
-        painter.drawPolygon(QPolygonF{center, from, to});
+        painter.drawPolygon(QPolygonF{outside[side], outside[next], inside[next], inside[side]});
     }
     // Light comes from above.
     QLinearGradient fading(0, size.height(), 0, 0);

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QCalendarWidget>
+
+/// Qt's calendar in the interface's colours.
+class PickerCalendar : public QCalendarWidget {
+public:
+    PickerCalendar();
+
+protected:
+    void paintCell(QPainter *painter, const QRect &rect, QDate date) const override;
+    void changeEvent(QEvent *event) override;
+
+private:
+    void dress();
+};

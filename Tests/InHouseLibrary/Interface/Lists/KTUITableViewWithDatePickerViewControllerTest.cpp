@@ -1,0 +1,129 @@
+#include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
+
+#include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QCalendarWidget>
+
+namespace {
+
+class DateCell : public TableViewCell, public KTUIDateCell {
+public:
+    std::optional<Date> date() const override { return shown; }
+    void setDate(Date date) override { shown = date; }
+    void setIsInlineEditing(bool isEditing) override { isOpen = isEditing; }
+    std::optional<Date> shown;
+    bool isOpen = false;
+};
+
+/// Rows whose names begin with "d" are dates.
+class Screen : public KTUITableViewWithDatePickerViewController {
+public:
+    int numberOfSections(TableView *) override { return 2; }
+    int numberOfRows(TableView *, int section) override { return int(rows[section].size()); }
+    QVariant elementForRow(TableView *, const IndexPath &path) override {
+        return rows[path.section][path.row];
+    }
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
+        auto *cell = table->dequeue<DateCell>("Cell");
+        const QString name = rows[path.section][path.row];
+        cell->setText(name);
+        cell->shown = name.startsWith('d') ? std::optional(Date(1000.0 * name.mid(1).toInt())) : std::nullopt;
+        return cell;
+    }
+    bool canMoveRow(TableView *, const IndexPath &) override { return true; }
+    void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
+        const QString row = rows[from.section].takeAt(from.row);
+        rows[to.section].insert(to.row, row);
+    }
+    void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
+        rows[path.section].removeAt(path.row);
+        table->deleteRows({indexPathFromDataModelIndexPath(path)});
+    }
+    QStringList rows[2] = {{"a", "b", "d1", "c", "d2"}, {"d3", "e"}};
+};
+
+class DatePickerTableTest : public InterfaceTest {
+protected:
+    DatePickerTableTest() {
+        window->setRootViewController(screen);
+        settle();
+    }
+    void click(const IndexPath &shown) {
+        const QRect row = screen->tableView()->rectForRow(shown);
+        QTest::mouseClick(
+            screen->tableView()->viewport(), Qt::LeftButton, {}, row.topLeft() + QPoint(40, 10));
+        settle();
+    }
+    DateCell *cell(const IndexPath &shown) {
+        return dynamic_cast<DateCell *>(screen->tableView()->cellForRow(shown));
+    }
+    std::shared_ptr<Screen> screen = make<Screen>();
+};
+
+TEST_F(DatePickerTableTest, ADateRowOpensAndClosesThePickerBelowIt) {
+    auto *table = screen->tableView();
+    click({0, 1});
+    EXPECT_FALSE(screen->isDatePickerVisible());
+    click({0, 2});
+    EXPECT_EQ(screen->datePickerIndexPath(), (IndexPath{0, 3}));
+    EXPECT_TRUE(cell({0, 2})->isOpen);
+    EXPECT_EQ(screen->datePicker()->date(), Date(1000));
+    EXPECT_EQ(table->numberOfRows(0), 6);
+    EXPECT_EQ(table->numberOfRows(1), 2);
+    const struct {
+        IndexPath shown, model;
+    } rows[] = {{{0, 2}, {0, 2}}, {{0, 4}, {0, 3}}, {{0, 5}, {0, 4}}, {{1, 3}, {1, 3}}};
+    for (const auto &[shown, model] : rows) {
+        EXPECT_EQ(screen->dataModelIndexPathFromIndexPath(shown), model);
+        EXPECT_EQ(screen->indexPathFromDataModelIndexPath(model), shown);
+    }
+    EXPECT_EQ(screen->dataModelIndexPathFromIndexPath({0, 3}), (IndexPath{0, 2}));
+    click({0, 1});
+    EXPECT_TRUE(screen->isDatePickerVisible());
+    // To another date row of the same section, which then moves up.
+    click({0, 5});
+    EXPECT_EQ(screen->datePickerIndexPath(), (IndexPath{0, 5}));
+    EXPECT_FALSE(cell({0, 2})->isOpen);
+    EXPECT_EQ(screen->datePicker()->date(), Date(2000));
+    click({1, 0});
+    EXPECT_EQ(screen->datePickerIndexPath(), (IndexPath{1, 1}));
+    click({1, 0});
+    EXPECT_FALSE(screen->isDatePickerVisible());
+    EXPECT_EQ(table->numberOfRows(1), 2);
+}
+
+TEST_F(DatePickerTableTest, TurningThePickerChangesTheDateAbove) {
+    click({0, 2});
+    auto *calendar = screen->datePicker()->findChild<QCalendarWidget *>();
+    calendar->setSelectedDate(calendar->selectedDate().addDays(2));
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), Date(1000).toDateTime().date().addDays(2));
+    EXPECT_EQ(screen->datePickerIndexPath(), (IndexPath{0, 3}));
+}
+
+TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
+    auto source = screen->tableView()->dataSource();
+    auto *table = screen->tableView();
+    click({0, 2});
+    EXPECT_FALSE(source->canMoveRow(table, {0, 3}));
+    source->commitEditing(table, EditingStyle::Delete, {0, 4});
+    settle();
+    EXPECT_EQ(screen->rows[0], (QStringList{"a", "b", "d1", "d2"}));
+    EXPECT_FALSE(screen->isDatePickerVisible());
+    EXPECT_EQ(table->numberOfRows(0), 4);
+
+    click({0, 2});
+    screen->setEditing(true);
+    // The first row goes below the picker, as the user would drag it.
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Home);
+    for (int i = 0; i < 4; ++i)
+        QTest::keyClick(table, Qt::Key_Down, Qt::AltModifier);
+    settle();
+    EXPECT_EQ(table->numberOfRows(0), screen->rows[0].size() + screen->isDatePickerVisible());
+    for (int row = 0; row < screen->rows[0].size(); ++row)
+        EXPECT_EQ(cell(screen->indexPathFromDataModelIndexPath({0, row}))->text(), screen->rows[0][row]);
+    EXPECT_NE(screen->rows[0].front(), "a");
+}
+
+} // namespace
