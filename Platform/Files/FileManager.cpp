@@ -317,6 +317,30 @@ QStringList FileManager::contentsOfFolder(const QString &path, Error *error) con
     return result;
 }
 
+std::optional<QList<FolderFile>> FileManager::filesInFolder(const QString &path, Error *error) const {
+    const QByteArray folder = systemPath(path);
+    QList<QByteArray> names;
+    const int descriptor = ::open(folder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0 || !readNames(folder, names)) {
+        failed(error, folder, false);
+        if (descriptor >= 0)
+            ::close(descriptor);
+        return {};
+    }
+    QList<FolderFile> files;
+    files.reserve(names.size());
+    for (const QByteArray &name : std::as_const(names)) {
+        struct stat status;
+        // One that has just gone is none.
+        if (::fstatat(descriptor, name.constData(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+            S_ISREG(status.st_mode) && isText(folder, name))
+            files.append({textOf(name),
+                Date::since1970(double(status.st_mtim.tv_sec) + double(status.st_mtim.tv_nsec) / 1e9)});
+    }
+    ::close(descriptor);
+    return files;
+}
+
 QStringList FileManager::subpaths(const QString &path, Error *error) const {
     const QByteArray folder = systemPath(path);
     QStringList result;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Url.h"
 
@@ -7,6 +8,7 @@
 #include <QVariantMap>
 
 #include <functional>
+#include <optional>
 
 /// Keys and values of file attributes.
 namespace FileAttribute {
@@ -41,6 +43,12 @@ inline bool isFolder(const QVariantMap &attributes) {
 /// Hears how many bytes of a copy are done, while it runs. Answering false cancels it.
 using CopyProgress = std::function<bool(qint64 copiedBytes)>;
 
+/// A regular file as its folder shows it.
+struct FolderFile {
+    QString name;
+    Date modificationDate;
+};
+
 /// The device's file system. May be used from any thread.
 ///
 /// Nothing is replaced by "remove, then move". An existing name is found in either Unicode form, exact bytes
@@ -53,6 +61,8 @@ public:
     bool isWritable(const QString &path) const;
     /// Names, in no order, without "." and "..".
     QStringList contentsOfFolder(const QString &path, Error *error = nullptr) const;
+    /// Its regular files, in no order. Opens none; for folders of many thousands. Nothing on failure.
+    std::optional<QList<FolderFile>> filesInFolder(const QString &path, Error *error = nullptr) const;
     /// All items below, as relative paths, a folder before its content. Links are not followed.
     QStringList subpaths(const QString &path, Error *error = nullptr) const;
     /// Attributes of the item itself, not of what a link points to. Empty on failure.

@@ -313,7 +313,8 @@ public:
     bool areBookmarksDirty() const;
     // What formats without room for bookmarks keep in a store beside the files. Answer false when the store
     // refused.
-    static BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName);
+    /// Null, without an error, when there are none.
+    static BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName, Error *error = nullptr);
     static bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed);
     static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
     void upgradeDBAddingBookmarksText();
@@ -407,7 +408,7 @@ public:
     /// Null when there is none; on the main thread also until it's loaded.
     SVTranscription transcription();
     void setTranscription(const SVTranscription &transcription);
-    SVTranscription transcriptionFromURLCoordinately(const Url &url);
+    SVTranscription transcriptionFromURLCoordinately(const Url &url, Error *error = nullptr);
 
     // Other forms
 
@@ -474,6 +475,8 @@ private:
     KTNSProgress::Pointer progressIn(ProgressSlot slot) const;
     void setProgress(ProgressSlot slot, const KTNSProgress::Pointer &progress);
     void setConvertionProgress(const KTNSProgress::Pointer &progress) { setProgress(Conversion, progress); }
+    /// Makes it a part of the total.
+    void addProgress(const KTNSProgress::Pointer &progress);
     KTNSProgress::Pointer createAndSetDownloadProgressIfNeeded();
 
     void willChangeValueForKeys(const QStringList &keys);
@@ -491,7 +494,7 @@ private:
     /// Those that are unsaved stay.
     void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
-    /// Main thread. Empties the list unless somebody uses it or changed it; that's no change to be saved.
+    /// Main thread. Lets go of the bookmarks unless they're unsaved or somebody uses the list.
     void releaseBookmarks();
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
     /// them.
@@ -504,6 +507,16 @@ private:
     QList<FileRemoval> ownFiles() const;
     void deleteRowAndFiles();
     static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
+    /// Nothing when they can't be read now.
+    std::optional<QVariantList> storedBookmarks(bool *areInFile);
+    /// With the monitor held.
+    void noteUnusedPictures(const QVariantList &before, const QVariantList &after);
+    /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
+    void showBookmarks();
+    void shownBookmarksDidChange();
+    /// False when texts or pictures differ; this memo's own stay then.
+    bool mergeBookmarks(const BookmarkList &others);
+    bool isCopyable() const;
     /// What a file lacks at one moment, and which changes that is.
     struct Unsaved {
         QString fileName;
@@ -543,7 +556,11 @@ private:
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
     void reloadAfterRepair();
     void cancelNotificationAndDue();
+    /// From the file, whatever was known.
     SVTranscription hydrateTranscription();
+    /// With the loading lock held.
+    SVTranscription readTranscription();
+    QString transcriptionCacheKey() const;
 
     std::weak_ptr<RecordingList> m_list;
     const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();
@@ -568,8 +585,9 @@ private:
     /// The memo's names whose files may not be there yet.
     QList<ReservedFileName> m_reservedNames;
     std::array<KTNSProgress::Pointer, ProgressSlotCount> m_progresses;
-    /// What the list below holds, for other threads than the main one.
+    /// In order, for all threads. The list below follows.
     QVariantList m_bookmarkElements;
+    bool m_areShownBookmarksBehind = false;
     bool m_areBookmarksHydrated = false;
     bool m_areBookmarksInFile = true;
     /// Pictures that no bookmark uses once the list is saved.
@@ -580,8 +598,10 @@ private:
     /// Read from the file and to be searched; null when the row has it.
     QString m_transcriptionText;
 
-    /// The main thread's; its observation keeps what is above in step.
+    // The main thread's: the list that may be changed there, and what it held at the last look.
     BookmarkList::Pointer m_bookmarks;
+    QVariantList m_shownBookmarks;
+    bool m_isShowingBookmarks = false;
     Observation m_bookmarksObservation;
     /// The list's, on the main thread: by which values it stands where it does. Nothing while it isn't in the
     /// sorted array.

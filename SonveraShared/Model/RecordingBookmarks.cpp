@@ -1,36 +1,287 @@
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 
-BookmarkList::Pointer Recording::bookmarks() {
-    return make<BookmarkList>();
+#include <algorithm>
+
+namespace {
+
+const QString bookmarksProperty = QStringLiteral("Bookmarks");
+const QString elementsKey = QStringLiteral("TimestampsArray");
+
+KTNSPropertiesManager::Pointer store() {
+    static const bool isRegistered = (registerBookmarkClasses(), true);
+    Q_UNUSED(isRegistered);
+    return KTNSPropertiesManager::propertiesManagerWithFile(QStringLiteral("Bookmarks.archive"));
 }
 
-void Recording::setBookmarks(const BookmarkList::Pointer &) {}
+QSet<const Object *> objectsIn(const QVariantList &elements) {
+    QSet<const Object *> objects;
+    for (const QVariant &element : elements)
+        objects.insert(objectOf(element).get());
+    return objects;
+}
 
-void Recording::hydrateBookmarks() {}
+/// Those of the first list that aren't in the second.
+QVariantList difference(const QVariantList &one, const QVariantList &other) {
+    QVariantList rest = one;
+    rest.removeIf([others = objectsIn(other)](
+                      const QVariant &element) { return others.contains(objectOf(element).get()); });
+    return rest;
+}
 
-void Recording::deleteAllBookmarks() {}
+QString uidOf(const QVariant &element) {
+    const auto bookmark = objectOf<Bookmark>(element);
+    return bookmark ? bookmark->uid() : QString();
+}
+
+} // namespace
+
+BookmarkList::Pointer Recording::bookmarks() {
+    if (!MainLoop::shared().isMainThread()) {
+        hydrateBookmarks();
+        QVariantList elements;
+        {
+            const std::lock_guard lock(monitor());
+            elements = m_bookmarkElements;
+        }
+        return bookmarkListOf(elements);
+    }
+    if (!m_bookmarks) {
+        const auto list = make<BookmarkList>();
+        m_bookmarksObservation =
+            list->observe(KTNSSortedArrayArrayKey, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
+                if (const auto self = weak.lock())
+                    self->shownBookmarksDidChange();
+            });
+        {
+            const std::lock_guard lock(monitor());
+            m_bookmarks = list;
+            m_areShownBookmarksBehind = true;
+        }
+        showBookmarks();
+    }
+    bool areHydrated = false;
+    {
+        const std::lock_guard lock(monitor());
+        areHydrated = m_areBookmarksHydrated;
+    }
+    if (!areHydrated)
+        fileOperationQueue()->async([self = sharedFrom(this)] {
+            self->hydrateBookmarks();
+            self->transcription();
+        });
+    return m_bookmarks;
+}
+
+void Recording::shownBookmarksDidChange() {
+    if (m_isShowingBookmarks)
+        return;
+    const QVariantList now = m_bookmarks->array();
+    const QVariantList before = std::exchange(m_shownBookmarks, now);
+    const QVariantList removed = difference(before, now), added = difference(now, before);
+    if (removed.isEmpty() && added.isEmpty())
+        return;
+    const std::lock_guard lock(monitor());
+    if (m_areShownBookmarksBehind) {
+        // Others have loaded or set bookmarks that aren't shown yet.
+        const QVariantList known = m_bookmarkElements;
+        m_bookmarkElements = bookmarkListOf(difference(known, removed) + added)->array();
+        noteUnusedPictures(known, m_bookmarkElements);
+    } else {
+        m_bookmarkElements = now;
+        noteUnusedPictures(before, now);
+    }
+    m_bookmarkChanges.mark();
+    markChanged(Row);
+}
+
+void Recording::noteUnusedPictures(const QVariantList &before, const QVariantList &after) {
+    for (const QVariant &element : difference(before, after))
+        if (const auto bookmark = objectOf<Bookmark>(element);
+            bookmark && !bookmark->imageFileName().isEmpty())
+            m_unusedPictures.append(bookmark->imageFileName());
+}
+
+void Recording::showBookmarks() {
+    if (!MainLoop::shared().isMainThread()) {
+        const std::lock_guard lock(monitor());
+        if (m_bookmarks)
+            MainLoop::shared().post([self = sharedFrom(this)] { self->showBookmarks(); });
+        return;
+    }
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_bookmarks || !std::exchange(m_areShownBookmarksBehind, false))
+            return;
+        m_shownBookmarks = m_bookmarkElements;
+    }
+    if (objectsIn(m_bookmarks->array()) != objectsIn(m_shownBookmarks)) {
+        m_isShowingBookmarks = true;
+        m_bookmarks->setPreSortedArray(m_shownBookmarks);
+        m_isShowingBookmarks = false;
+    }
+    // Whoever heard of it may have changed the list.
+    shownBookmarksDidChange();
+}
+
+void Recording::releaseBookmarks() {
+    const std::lock_guard lock(monitor());
+    if (!m_areBookmarksHydrated || m_bookmarkChanges.areUnsaved() || m_bookmarks.use_count() > 1)
+        return;
+    m_bookmarksObservation.end();
+    m_bookmarks = nullptr;
+    m_shownBookmarks.clear();
+    m_bookmarkElements.clear();
+    m_areBookmarksHydrated = false;
+}
+
+void Recording::setBookmarks(const BookmarkList::Pointer &bookmarks) {
+    hydrate();
+    const auto list = bookmarks ? bookmarks : make<BookmarkList>();
+    {
+        const std::lock_guard lock(monitor());
+        if (!bookmarkListOf(m_bookmarkElements)->isEqual(*list)) {
+            const QVariantList before = std::exchange(m_bookmarkElements, list->array());
+            noteUnusedPictures(before, m_bookmarkElements);
+            m_areShownBookmarksBehind = true;
+        }
+        m_areBookmarksHydrated = true;
+        m_bookmarkChanges.mark();
+        markChanged(Row);
+    }
+    showBookmarks();
+}
+
+void Recording::hydrateBookmarks() {
+    {
+        const std::lock_guard loading(m_bookmarksLoadingLock);
+        {
+            const std::lock_guard lock(monitor());
+            if (m_areBookmarksHydrated)
+                return;
+        }
+        bool areInFile = true;
+        const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
+        const std::lock_guard lock(monitor());
+        // Bookmarks that can't be read now are read later, and until then none are saved over them.
+        if (!stored || m_areBookmarksHydrated)
+            return;
+        QVariantList elements = *stored;
+        if (m_bookmarkChanges.areUnsaved()) {
+            // The user was faster.
+            QSet<QString> changed;
+            for (const QVariant &element : std::as_const(m_bookmarkElements))
+                changed.insert(uidOf(element));
+            elements.removeIf([&](const QVariant &element) { return changed.contains(uidOf(element)); });
+            elements = bookmarkListOf(elements + m_bookmarkElements)->array();
+        }
+        m_bookmarkElements = elements;
+        m_areBookmarksHydrated = true;
+        m_areBookmarksInFile = areInFile;
+        m_areShownBookmarksBehind = true;
+    }
+    showBookmarks();
+}
+
+std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
+    const Url url = currentURL();
+    if (!url)
+        return QVariantList();
+    BookmarkList::Pointer list;
+    Error problem;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.read(
+        url, 0,
+        [&](const Url &place) {
+            list = RecordingFile::recordingFileWithURL(place)->loadBookmarksAndReturnError(&problem);
+        },
+        &problem);
+    if (list)
+        return list->array();
+    // A new memo's file may not be there yet; one that was there is out of reach.
+    const bool isNew = problem.isNoSuchFile() && !fileModificationDateWhenHydrated();
+    if (problem && problem.domain() != RecordingFileErrorDomain && !isNew)
+        return {};
+    problem = {};
+    list = bookmarksForFileNamed(fileName(), &problem);
+    if (problem)
+        return {};
+    *areInFile = !list;
+    return list ? list->array() : QVariantList();
+}
+
+void Recording::deleteAllBookmarks() {
+    setBookmarks(nullptr);
+}
 
 bool Recording::areBookmarksDirty() const {
     const std::lock_guard lock(monitor());
     return m_bookmarkChanges.areUnsaved();
 }
 
-BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &) {
-    return nullptr;
+BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &fileName, Error *error) {
+    if (fileName.isEmpty())
+        return nullptr;
+    const QVariant stored = store()->propertyWithName(bookmarksProperty, fileName, error);
+    return bookmarkListFromStoredObject(stored.toMap().value(elementsKey));
 }
 
-bool Recording::setBookmarks(const BookmarkList::Pointer &, const QString &) {
-    return false;
+bool Recording::setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed) {
+    if (!bookmarks || bookmarks->isEmpty())
+        return deleteAllBookmarksForFileNamed(forFileNamed, true);
+    return !forFileNamed.isEmpty() &&
+           store()->setProperty(
+               QVariantMap{{elementsKey, variantOf(bookmarks->copy())}}, bookmarksProperty, forFileNamed);
 }
 
-bool Recording::deleteAllBookmarksForFileNamed(const QString &, bool) {
-    return false;
+bool Recording::deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures) {
+    if (fileName.isEmpty())
+        return true;
+    const auto bookmarks = deletePictures ? bookmarksForFileNamed(fileName) : nullptr;
+    if (!store()->deletePropertiesForFile(fileName))
+        return false;
+    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
+        if (!bookmark->imageFileName().isEmpty())
+            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
+    return true;
 }
 
-void Recording::moveStoredBookmarks(const QString &, const QString &) {}
+void Recording::moveStoredBookmarks(const QString &fromFileNamed, const QString &toFileNamed) {
+    // A memo that lets go of its file leaves them with it.
+    if (toFileNamed.isEmpty())
+        return;
+    const auto manager = store();
+    const QVariant stored = manager->propertyWithName(bookmarksProperty, fromFileNamed);
+    if (stored.isValid() && manager->setProperty(stored, bookmarksProperty, toFileNamed))
+        manager->deletePropertiesForFile(fromFileNamed);
+}
 
-void Recording::upgradeDBAddingBookmarksText() {}
+void Recording::upgradeDBAddingBookmarksText() {
+    hydrateBookmarks();
+    {
+        const std::lock_guard lock(monitor());
+        markChanged(Row);
+    }
+    commitRow();
+}
 
 bool Recording::audioFileStillExists() const {
-    return true;
+    const Url current = currentURL();
+    QList<Url> files = usedURLs();
+    {
+        const std::lock_guard lock(monitor());
+        // In a cloud that is out of reach, or about to be made.
+        if (!m_row.fileName.isEmpty() && (!current || (!m_row.fileModified && !m_reservedNames.isEmpty())))
+            return true;
+    }
+    if (current)
+        files.append(current);
+    return files.isEmpty() || !std::all_of(files.begin(), files.end(), hasMemoFileGone);
 }

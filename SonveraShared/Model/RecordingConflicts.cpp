@@ -58,7 +58,8 @@ void Recording::presentedItemDidChange() {
         return;
     const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
     const auto known = fileModificationDateWhenHydrated();
-    if (!isDate(date) || (known && date.value<Date>() <= *known))
+    // Also when an older one has taken its place.
+    if (!isDate(date) || known == date.value<Date>())
         return;
     iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
     // Unsaved values stay, and are saved next. Of bookmarks, both sides' are wanted.

@@ -173,17 +173,3 @@ void Recording::dehydrate() {
         MainLoop::shared().post([self] { self->releaseBookmarks(); });
     });
 }
-
-void Recording::releaseBookmarks() {
-    if (m_bookmarks && m_bookmarks.use_count() > 1)
-        return;
-    {
-        const std::lock_guard lock(monitor());
-        if (!m_areBookmarksHydrated || m_bookmarkChanges.areUnsaved())
-            return;
-        m_areBookmarksHydrated = false;
-        m_bookmarkElements.clear();
-    }
-    if (m_bookmarks)
-        m_bookmarks->removeAllObjects();
-}

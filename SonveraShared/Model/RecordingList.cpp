@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
-#include "Platform/Files/MetadataQuery.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -90,7 +89,7 @@ void RecordingList::init() {
     };
     m_settingsObservation = whenPosted(kKTSettingsChangedNotification, &RecordingList::settingsChanged);
     m_activeObservation =
-        whenPosted(AppLifecycle::didBecomeActive, &RecordingList::applicationDidBecomeActive);
+        whenPosted(AppLifecycle::didBecomeActive, &RecordingList::applicationDidBecomeActiveAgain);
     m_inactiveObservation =
         whenPosted(AppLifecycle::willResignActive, &RecordingList::applicationWillResignActive);
     if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
@@ -103,6 +102,12 @@ RecordingList::~RecordingList() {
 
 void RecordingList::applicationDidBecomeActive() {
     FileCoordinator::addPresenter(sharedFrom(this));
+}
+
+void RecordingList::applicationDidBecomeActiveAgain() {
+    applicationDidBecomeActive();
+    // What happened in the meantime nobody has told.
+    updateAndAddRecordingsForReferenceLocations();
 }
 
 void RecordingList::applicationWillResignActive() {

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "Platform/Files/FileManager.h"
 #include "SonveraShared/Model/RecordingIndex.h"
-
-class MetadataQuery;
 
 /// All memos of the application, in the order that the user has chosen. Every memo is made here and leaves
 /// here.
@@ -108,6 +107,8 @@ public:
     void presentedSubitemDidChange(const Url &url) override;
     void presentedSubitemDidMove(const Url &from, const Url &to) override;
     void presentedSubitemDidGainVersion(const Url &url, const Url &version) override;
+    /// Some changes inside may have been missed.
+    void presentedItemDidChange() override;
 
     // The system's search. Nothing happens while no class for its index is registered.
     /// Counts once.
@@ -128,6 +129,8 @@ protected:
     /// All that belong to the list, in no order.
     const RecordingIndex &index() const { return m_index; }
     std::shared_ptr<KTNSSortedArray> newInstance() const override { return make<KTNSSortedArray>(); }
+    /// False while the memos that are known can't be: their files would all be taken for new ones.
+    virtual bool knowsItsRecordings() const { return true; }
 
 private:
     friend class Recording;
@@ -140,8 +143,30 @@ private:
     void settle(const QList<Recording::Pointer> &recordings);
     IndexSet placesOf(const QSet<Recording::Pointer> &recordings) const;
     void moveToItsPlace(const Recording::Pointer &recording);
+    // Scans. All on the list's queue.
+    /// Takes in what is new in the folder, and has memos read what has changed. Answers whose files are
+    /// there.
+    QSet<const Recording *> updateAndAddRecordings(bool inCloud);
+    void updateRecording(const Recording::Pointer &recording, const FolderFile &file, bool isInCloud);
+    /// First those that were renamed, and those that say which of the others are parts of them.
+    void takeInFiles(const QList<Url> &urls);
+    void removeMissingAndSentRecordings(const QSet<const Recording *> &present);
+    /// Whether the cloud's folder is there. Makes it for the first memo.
+    bool prepareCloudFolder();
+    bool followsCloudItem(const Url &url) const;
+    /// Whatever happened to the item.
+    void followCloudItem(const Url &url);
+    /// Deletes memos and leaves files, if any, where they are.
+    void eraseWithoutFiles(const QList<Recording::Pointer> &recordings, bool keepsBookmarks = false);
+    /// While `running` is set, which the monitor guards, there is no second one.
+    KTNSProgress::Pointer startSynchronizing(const std::shared_ptr<DispatchQueue> &queue,
+        const std::function<void(const KTNSProgress::Pointer &)> &work,
+        KTNSProgress::Pointer *running = nullptr);
+    /// Reads the new memo's file, and saves what it says.
+    void readImportedFile(const Recording::Pointer &recording);
     void settingsChanged();
     void applicationDidBecomeActive();
+    void applicationDidBecomeActiveAgain();
     void applicationWillResignActive();
 
     RecordingIndex m_index;
@@ -151,7 +176,8 @@ private:
     Observation m_settingsObservation, m_activeObservation, m_inactiveObservation;
 
     // Guarded by the monitor.
-    KTNSProgress::Pointer m_updateAndAddRecordingsProgress, m_queryProgress;
-    std::shared_ptr<MetadataQuery> m_query;
+    KTNSProgress::Pointer m_updateAndAddRecordingsProgress, m_cloudProgress;
+    /// By their paths: files that are being imported.
+    QSet<QString> m_importedPaths;
     QString m_searchableIndexName;
 };

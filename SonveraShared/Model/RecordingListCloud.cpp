@@ -1,31 +1,149 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <algorithm>
+
+bool RecordingList::prepareCloudFolder() {
+    if (isCloudFolderInReach())
+        return true;
+    QList<Recording::Pointer> known = m_index.recordings();
+    known.removeIf([](const auto &recording) { return !recording->isCurrentURLUbiquitous(); });
+    const bool isIt = known.isEmpty() || std::any_of(known.begin(), known.end(), [](const auto &recording) {
+        return recording->currentURL() && KT_fileExistsAtURL(recording->currentURL());
+    });
+    if (isIt && claimCloudFolder())
+        return true;
+    Recording::iCloudLogger()->error("iCloud not reachable");
+    return false;
+}
+
 KTNSProgress::Pointer RecordingList::updateAndAddUbiquitousRecordings() {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+    const auto update = [this](const KTNSProgress::Pointer &) {
+        if (!m_useiCloud || !knowsItsRecordings() || !prepareCloudFolder())
+            return;
+        Recording::iCloudLogger()->debug("Listing content in iCloud");
+        updateAndAddRecordings(true);
+    };
+    return startSynchronizing(listOperationQueue(), update, &m_cloudProgress);
+}
+
+void RecordingList::presentedItemDidChange() {
+    // After a run that may have missed some of it.
+    listOperationQueue()->async(
+        [self = sharedFrom(this)] { self->updateAndAddRecordingsForReferenceLocations(); });
 }
 
 void RecordingList::requestHasUbiquitousRecordingsWithHandler(const std::function<void(bool)> &handler) {
-    MainLoop::shared().post([handler] { handler(false); });
+    DispatchQueue::global()->async([handler] {
+        const Url folder = Recording::ubiquitousReferenceURL();
+        const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path())
+                                  : std::optional<QList<FolderFile>>();
+        const bool hasMemos = files && std::any_of(files->begin(), files->end(),
+                                           [](const FolderFile &file) { return isMemoFileName(file.name); });
+        MainLoop::shared().post([handler, hasMemos] { handler(hasMemos); });
+    });
 }
 
-KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool) {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous) {
+    const auto move = [](const Recording::Pointer &recording, bool into, Error *error) {
+        return into ? recording->makeRecordingUbiquitous(error) : recording->makeRecordingUnubiquitous(error);
+    };
+    return startSynchronizing(
+        Recording::fileOperationQueue(), [this, ubiquitous, move](const KTNSProgress::Pointer &progress) {
+            Recording::iCloudLogger()->info("Setting all items ubiquitous: %d", int(ubiquitous));
+            if (ubiquitous && !prepareCloudFolder()) {
+                progress->setError(Error::cocoa(CocoaError::UbiquityServerNotAvailable));
+                return;
+            }
+            const auto recordings = arrayCopy();
+            progress->setMaxProgress(float(recordings.size()));
+            QList<Recording::Pointer> moved;
+            for (const auto &recording : recordings) {
+                if (recording->currentURL() && recording->isCurrentURLUbiquitous() != ubiquitous) {
+                    Error error;
+                    if (!move(recording, ubiquitous, &error)) {
+                        progress->setError(error ? error : Error::cocoa(CocoaError::FileWriteUnknown));
+                        for (const auto &each : std::as_const(moved))
+                            move(each, !ubiquitous, nullptr);
+                        return;
+                    }
+                    moved.append(recording);
+                }
+                progress->setCurrentProgress(progress->currentProgress() + 1);
+                KTApplicationUtils::throttleCPUIfNeeded();
+            }
+        });
 }
 
 KTNSProgress::Pointer RecordingList::removeUbiquitousRecordingsWithoutDeletingFiles() {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+    return startSynchronizing(listOperationQueue(), [this](const KTNSProgress::Pointer &) {
+        Recording::iCloudLogger()->debug("Removing ubiquitous items from list");
+        QList<Recording::Pointer> recordings = m_index.recordings();
+        recordings.removeIf([](const auto &recording) {
+            // What isn't in the file yet has no other place, once the memo has gone.
+            return !recording->isCurrentURLUbiquitous() || !recording->commitSynchronously(true);
+        });
+        eraseWithoutFiles(recordings, true);
+    });
+}
+
+bool RecordingList::followsCloudItem(const Url &url) const {
+    // Memos lie in the folder itself, and not in those below it.
+    return m_useiCloud && knowsItsRecordings() && isMemoFileName(url.lastPathComponent()) &&
+           url.deletingLastPathComponent().path() == Recording::ubiquitousReferenceURL().path();
+}
+
+void RecordingList::followCloudItem(const Url &url) {
+    if (!followsCloudItem(url))
+        return;
+    const auto recording = recordingForURL(url);
+    if (!KT_fileExistsAtURL(url)) {
+        if (recording && !recording->audioFileStillExists())
+            eraseWithoutFiles({recording});
+    } else if (recording) {
+        recording->presentedItemDidChange();
+    } else {
+        listOperationQueue()->sync([&] { takeInFiles({url}); });
+    }
 }
 
 void RecordingList::accommodatePresentedSubitemDeletion(
-    const Url &, const std::function<void(const Error &)> &done) {
+    const Url &url, const std::function<void(const Error &)> &done) {
+    if (const auto recording = recordingForURL(url))
+        eraseWithoutFiles({recording});
     done({});
 }
 
-void RecordingList::presentedSubitemDidAppear(const Url &) {}
+void RecordingList::presentedSubitemDidAppear(const Url &url) {
+    followCloudItem(url);
+}
 
-void RecordingList::presentedSubitemDidChange(const Url &) {}
+void RecordingList::presentedSubitemDidChange(const Url &url) {
+    followCloudItem(url);
+}
 
-void RecordingList::presentedSubitemDidMove(const Url &, const Url &) {}
+void RecordingList::presentedSubitemDidMove(const Url &from, const Url &to) {
+    const auto recording = recordingForURL(from);
+    if (!recording || !followsCloudItem(to)) {
+        followCloudItem(from);
+        followCloudItem(to);
+        return;
+    }
+    // Its file has just been replaced.
+    if (const auto replaced = recordingForURL(to); replaced && replaced != recording)
+        eraseWithoutFiles({replaced});
+    // It may have moved on already; then the next notice tells where.
+    recording->setFileName(to.lastPathComponent(), true);
+    recording->commitSynchronously(false);
+}
 
-void RecordingList::presentedSubitemDidGainVersion(const Url &, const Url &) {}
+void RecordingList::presentedSubitemDidGainVersion(const Url &url, const Url &version) {
+    if (const auto recording = recordingForURL(url))
+        recording->presentedItemDidGainVersion(version);
+}

@@ -1,12 +1,25 @@
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/TagList.h"
 
 #include <algorithm>
 
 QStringList RecordingList::usedTags() const {
-    return {};
+    QStringList used;
+    QSet<QString> known;
+    for (const auto &recording : arrayCopy())
+        for (const QString &tag : TagList::tagsFromString(recording->tags()).value_or(QStringList()))
+            if (!known.contains(tag)) {
+                known.insert(tag);
+                used.append(tag);
+            }
+    return used;
 }
 
-void RecordingList::setPersistentTagsToUsedTags() {}
+void RecordingList::setPersistentTagsToUsedTags() {
+    MainLoop::shared().post([tags = usedTags()] { TagList::sharedList()->setTags(tags); });
+}
 
 qint64 RecordingList::countDueMemos() const {
     const auto recordings = m_index.recordings();
@@ -14,6 +27,20 @@ qint64 RecordingList::countDueMemos() const {
         [](const auto &recording) { return recording->isReminderActive(); });
 }
 
-void RecordingList::ensureCorrectApplicationIconBadgeNumbers() {}
+void RecordingList::ensureCorrectApplicationIconBadgeNumbers() {
+    QSet<QString> due;
+    QHash<QString, Date> scheduled;
+    for (const auto &recording : m_index.recordings()) {
+        const auto date = recording->reminderDate();
+        if (date && recording->isReminderActive())
+            due.insert(recording->uid());
+        else if (date && date->secondsSinceNow() > 0)
+            scheduled.insert(recording->uid(), *date);
+    }
+    NotificationManager::sharedManager()->setDueReminderIdentifiers(due, scheduled);
+}
 
-void RecordingList::deleteAllBookmarksForAllRecordings() {}
+void RecordingList::deleteAllBookmarksForAllRecordings() {
+    for (const auto &recording : m_index.recordings())
+        recording->deleteAllBookmarks();
+}

@@ -39,6 +39,9 @@ public:
     std::optional<QList<Recording::Pointer>> recordingsContainingText(
         const QString &text, const KTNSProgress::Pointer &progress);
 
+protected:
+    bool knowsItsRecordings() const override { return bool(database()); }
+
 private:
     /// Null while it's closed.
     RecordingDatabase::Pointer database() const;

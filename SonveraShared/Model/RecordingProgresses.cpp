@@ -1,4 +1,15 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
+#include "Platform/Kernel/Format.h"
 #include "SonveraShared/Model/Recording.h"
+
+namespace {
+
+/// Marks the totals of memos, which lists of running work leave out.
+constexpr quint64 totalTag = 1;
+
+} // namespace
 
 KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
     const std::lock_guard lock(monitor());
@@ -6,12 +17,44 @@ KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
 }
 
 void Recording::setProgress(ProgressSlot slot, const KTNSProgress::Pointer &progress) {
+    KTNSProgress::Pointer previous = progress;
     {
         const std::lock_guard lock(monitor());
-        m_progresses[slot] = progress;
+        previous.swap(m_progresses[slot]);
     }
+    if (previous == progress)
+        return;
+    const auto self = sharedFrom(this);
+    if (previous)
+        previous->removeProgressListeningDelegate(self);
+    if (progress && slot != Upload)
+        addProgress(progress);
     if (slot == Conversion)
         identityDidChange();
+    // Last: it may have ended already, and then leaves at once.
+    if (progress)
+        progress->addProgressListeningDelegate(self);
+}
+
+void Recording::addProgress(const KTNSProgress::Pointer &progress) {
+    const auto fresh = KTNSProgress::progress();
+    fresh->setTag(totalTag);
+    KTNSProgress::Pointer total;
+    const auto isRunning = [&] { return total && !total->isStopped(); };
+    // The total may end just when it gets one more part.
+    do {
+        total = totalProgress();
+        if (isRunning()) {
+            total->addSubprogress(progress);
+            continue;
+        }
+        fresh->addSubprogress(progress);
+        const ChangeScope scope(this, totalProgressKey);
+        const std::lock_guard lock(monitor());
+        if (m_progresses[Total] == total)
+            total = m_progresses[Total] = fresh;
+    } while (!isRunning() && !progress->isStopped());
+    total->addProgressListeningDelegate(sharedFrom(this));
 }
 
 void Recording::setTranscriptionProgress(const KTNSProgress::Pointer &progress) {
@@ -23,7 +66,14 @@ void Recording::setUploadProgress(const KTNSProgress::Pointer &progress) {
 }
 
 KTNSProgress::Pointer Recording::createAndSetDownloadProgressIfNeeded() {
-    return nullptr;
+    const Url url = currentURL();
+    if (!url || KT_isDownloadedAndCurrent(url) || downloadProgress())
+        return nullptr;
+    const auto progress =
+        KTNSUbiquitousItemProgress::progressWithURL(url, KTNSUbiquitousItemProgress::Download);
+    progress->setName(::format(localizedText(QStringLiteral("SynchronizingFile")), url.lastPathComponent()));
+    setProgress(Download, progress);
+    return progress;
 }
 
 bool Recording::hasReadPreventingProgress() const {
@@ -34,4 +84,18 @@ bool Recording::hasWritePreventingProgress() const {
     return hasReadPreventingProgress() || convertionProgress() || transcriptionProgress();
 }
 
-void Recording::progressDidFinish(const KTNSProgress::Pointer &) {}
+void Recording::progressDidFinish(const KTNSProgress::Pointer &progress) {
+    if (progress == totalProgress()) {
+        const ChangeScope scope(this, totalProgressKey);
+        const std::lock_guard lock(monitor());
+        // Another batch may have begun.
+        if (m_progresses[Total] == progress)
+            m_progresses[Total] = nullptr;
+        return;
+    }
+    for (const ProgressSlot slot : {Conversion, Transcription, Download, Upload, Repair})
+        if (progress == progressIn(slot)) {
+            setProgress(slot, nullptr);
+            return;
+        }
+}

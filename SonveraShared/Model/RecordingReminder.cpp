@@ -6,14 +6,46 @@ bool Recording::isReminderActive() const {
     return value(&RecordingRow::reminderActive) && date && date->secondsSinceNow() <= 0;
 }
 
-void Recording::setReminderDate(const std::optional<Date> &) {}
+void Recording::setReminderDate(const std::optional<Date> &given) {
+    const auto date = given ? std::optional(NotificationManager::standardizedDateForDate(*given)) : given;
+    const auto former = reminderDate();
+    if (date == former)
+        return;
+    if (former && recordingList())
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
+    {
+        const ChangeScope scope(this, reminderActiveKey);
+        change(&RecordingRow::reminderDate, date, reminderDateKey);
+        const std::lock_guard lock(monitor());
+        m_row.reminderActive = date.has_value();
+        markChanged(Row | File);
+    }
+    scheduleNotificationOrDueIfNeeded();
+}
 
-void Recording::setReminderActive(bool) {}
+void Recording::setReminderActive(bool isActive) {
+    const auto date = reminderDate();
+    const bool liesAhead = date && date->secondsSinceNow() > 0;
+    const bool active = date && (isActive || liesAhead);
+    if (active == value(&RecordingRow::reminderActive))
+        return;
+    change(&RecordingRow::reminderActive, active, reminderActiveKey);
+    if (recordingList() && !liesAhead)
+        NotificationManager::sharedManager()->setIsDue(active, uid(), date);
+}
 
 void Recording::scheduleNotificationOrDueIfNeeded() {
     const auto date = reminderDate();
-    if (date && (date->secondsSinceNow() > 0 || value(&RecordingRow::reminderActive)))
-        NotificationManager::sharedManager()->scheduleReminderNotificationWithBody(title(), *date, uid());
+    // A memo that only stands for a file must not touch the reminder of the real one.
+    if (!date || !recordingList() || (date->secondsSinceNow() <= 0 && !value(&RecordingRow::reminderActive)))
+        return;
+    NotificationManager::sharedManager()->scheduleReminderNotificationWithBody(title(), *date, uid());
 }
 
-void Recording::cancelNotificationAndDue() {}
+void Recording::cancelNotificationAndDue() {
+    if (reminderDate() && recordingList())
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
+    const std::lock_guard lock(monitor());
+    m_row.reminderDate.reset();
+    m_row.reminderActive = false;
+}

@@ -1,15 +1,120 @@
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
 
-SVTranscription Recording::transcription() {
-    return {};
+#include <QCache>
+
+namespace {
+
+/// The transcripts that were used last, for all memo objects of a memo.
+class TranscriptionCache {
+public:
+    static TranscriptionCache &shared() {
+        static auto &cache = *new TranscriptionCache;
+        return cache;
+    }
+    SVTranscription find(const QString &key) {
+        const std::lock_guard lock(m_mutex);
+        const SVTranscription *found = m_cache.object(key);
+        return found ? *found : SVTranscription();
+    }
+    /// A null one is forgotten.
+    void store(const QString &key, const SVTranscription &transcription) {
+        const std::lock_guard lock(m_mutex);
+        if (transcription.isNull())
+            m_cache.remove(key);
+        else
+            m_cache.insert(key, new SVTranscription(transcription), transcription.segments().size() + 1);
+    }
+
+private:
+    static constexpr qsizetype mostSegments = 200'000;
+    std::mutex m_mutex;
+    QCache<QString, SVTranscription> m_cache{mostSegments};
+};
+
+} // namespace
+
+QString Recording::transcriptionCacheKey() const {
+    // Another version of a memo's file has the same uid, and another memo may get the file's name.
+    return uid() + u'\n' + currentURL().toString();
 }
 
-void Recording::setTranscription(const SVTranscription &) {}
+SVTranscription Recording::transcription() {
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_dirtyTranscription.isNull() || m_transcriptionChanges.areUnsaved())
+            return m_dirtyTranscription;
+    }
+    const auto known = [this] { return TranscriptionCache::shared().find(transcriptionCacheKey()); };
+    if (const SVTranscription transcription = known(); !transcription.isNull())
+        return transcription;
+    {
+        const std::lock_guard lock(monitor());
+        if (m_isTranscriptionKnownEmpty)
+            return {};
+    }
+    if (MainLoop::shared().isMainThread()) {
+        fileOperationQueue()->async([self = sharedFrom(this)] {
+            if (!self->transcription().isNull())
+                const ChangeScope scope(self.get(), transcriptionTypeKey);
+        });
+        return {};
+    }
+    const std::lock_guard loading(m_transcriptionLoadingLock);
+    const SVTranscription loadedMeanwhile = known();
+    return loadedMeanwhile.isNull() ? readTranscription() : loadedMeanwhile;
+}
+
+void Recording::setTranscription(const SVTranscription &transcription) {
+    hydrate();
+    {
+        const std::lock_guard lock(monitor());
+        m_dirtyTranscription = transcription;
+        m_isTranscriptionKnownEmpty = transcription.isNull();
+        m_transcriptionChanges.mark();
+        markChanged(Row | File);
+    }
+    TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+}
 
 SVTranscription Recording::hydrateTranscription() {
-    return {};
+    const std::lock_guard loading(m_transcriptionLoadingLock);
+    return readTranscription();
 }
 
-SVTranscription Recording::transcriptionFromURLCoordinately(const Url &) {
-    return {};
+SVTranscription Recording::readTranscription() {
+    Error error;
+    const SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &error);
+    {
+        const std::lock_guard lock(monitor());
+        if (m_transcriptionChanges.areUnsaved())
+            return m_dirtyTranscription;
+        // What can't be read now isn't nothing.
+        m_isTranscriptionKnownEmpty =
+            transcription.isNull() && (!error || error.domain() == RecordingFileErrorDomain);
+    }
+    TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+    return transcription;
+}
+
+SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Error *error) {
+    SVTranscription transcription;
+    if (!url)
+        return transcription;
+    Error problem;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.read(
+        url, 0,
+        [&](const Url &place) {
+            const MP4Subtitle subtitle =
+                RecordingFile::recordingFileWithURL(place)->loadTranscriptionAndReturnError(&problem);
+            if (!subtitle.isNull())
+                transcription = SVTranscription::transcriptionWithMP4Subtitle(subtitle);
+        },
+        &problem);
+    if (problem)
+        fail(error, problem);
+    return transcription;
 }

@@ -10,7 +10,7 @@
 #include <vector>
 
 /// The tags that the user has, kept among the settings, and the forms in which tags are written. Any thread
-/// may use it.
+/// may read; the main thread changes them.
 class TagList : public Object {
 public:
     using Pointer = std::shared_ptr<TagList>;
@@ -51,6 +51,8 @@ public:
     static Search scannString(const QString &string);
 
 private:
+    void change(const std::function<void(QStringList &)> &edit);
+
     // Guarded by the monitor, which is never held while blocks are called.
     std::vector<std::pair<quint64, Block>> m_blocks;
     quint64 m_lastBlock = 0;

@@ -1,0 +1,60 @@
+#include "SonveraShared/Model/MemoFolders.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/Model/Recording.h"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+/// Null while nobody is signed in.
+Url markerURL() {
+    const Url folder = Recording::ubiquitousReferenceURL();
+    return folder ? folder.appendingPathComponent(QStringLiteral(".Sonvera")) : folder;
+}
+
+bool isFolder(const QByteArray &path) {
+    struct stat status;
+    return isThere(path, &status) && S_ISDIR(status.st_mode);
+}
+
+} // namespace
+
+bool isCloudFolderInReach() {
+    const Url marker = markerURL();
+    return marker && isThere(systemPath(marker.path()));
+}
+
+bool claimCloudFolder() {
+    const Url marker = markerURL();
+    auto &files = FileManager::defaultManager();
+    return marker &&
+           (isCloudFolderInReach() || (files.createFolder(Recording::ubiquitousReferenceURL().path(), true) &&
+                                          files.writeFile("", marker.path())));
+}
+
+bool hasMemoFileGone(const Url &url) {
+    const QByteArray path = systemPath(url.path());
+    if (isThere(path) || errno != ENOENT)
+        return false;
+    return KT_isUbiquitous(url) ? isCloudFolderInReach() : isFolder(parentOf(path));
+}
+
+bool isMemoFileName(const QString &name) {
+    const qsizetype dot = name.lastIndexOf(u'.');
+    return dot > 0 && !name.startsWith(u'.') && Recording::fileExtensionIsRecognized(name.sliced(dot + 1));
+}
+
+bool isInTrash(const Url &url) {
+    const QString path = url.path();
+    const QStringList folders = path.split(u'/');
+    return Paths::leadsInside(path, KTNSFileManagerTrash::defaultManager()->baseURL().path()) ||
+           // What desktops and other programs call it, in the home folder and on other volumes.
+           std::any_of(folders.begin(), folders.end(),
+               [](const QString &name) { return name == u".Trash" || name.startsWith(u".Trash-"); }) ||
+           path.contains(QStringLiteral("/Trash/files/"));
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Platform/Kernel/Url.h"
+
+// What the folders of memos say. A file that isn't there differs from one that can't be reached: a memo must
+// not go with a volume that isn't mounted.
+
+/// Whether the folder that memos share with other devices is the one that it was. An empty place where it is
+/// mounted isn't: a hidden file tells them apart.
+bool isCloudFolderInReach();
+/// Makes that file, and the folder if need be. Only for a cloud that holds no known memo, or shows one.
+bool claimCloudFolder();
+
+/// False when the file can't be looked for.
+bool hasMemoFileGone(const Url &url);
+/// Sound of a kind that memos can be. Hidden files are other files' unfinished forms.
+bool isMemoFileName(const QString &name);
+/// Whether somebody has thrown it away.
+bool isInTrash(const Url &url);

@@ -1,0 +1,186 @@
+// Labels: threads
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace {
+
+class RecordingListFoldersTest : public testing::Test {
+protected:
+    void SetUp() override { makeSoundFile(sound, 1); }
+    void TearDown() override {
+        list = nullptr;
+        settle();
+        QDir(Recording::documentsReferencePath()).removeRecursively();
+    }
+
+    static QString local(const QString &name) { return Recording::absoluteFilePathFor(name); }
+    void put(const QString &path) const {
+        // As other programs do: the file appears when it's whole.
+        const QString hidden = QFileInfo(path).path() + u"/.new";
+        EXPECT_TRUE(QFile::copy(sound, hidden));
+        EXPECT_EQ(std::rename(qPrintable(hidden), qPrintable(path)), 0);
+    }
+    static void say(const QString &path, const QVariantMap &metadata) {
+        EXPECT_TRUE(
+            RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false))->saveMetadata(metadata));
+    }
+    static void settle() {
+        for (int i = 0; i < 3; ++i) {
+            RecordingList::listOperationQueue()->drain();
+            Recording::fileOperationQueue()->drain();
+            DispatchQueue::global()->drain();
+            MainLoop::shared().runPending();
+        }
+    }
+    void scan() {
+        list->updateAndAddRecordingsForReferenceLocations();
+        settle();
+    }
+    QStringList titles() const {
+        QStringList titles;
+        for (const auto &recording : list->arrayCopy())
+            titles.append(recording->title());
+        titles.sort();
+        return titles;
+    }
+
+    const QTemporaryDir folder;
+    const QString sound = folder.filePath(u"sound.m4a"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
+};
+
+} // namespace
+
+TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
+    for (const QString &name : {u"2024-01-05 10_30.m4a"_qs, u"b.M4A"_qs, u".hidden.m4a"_qs, u"notes.txt"_qs})
+        put(local(name));
+    QDir().mkpath(local(u"folder.m4a"_qs));
+    const auto progress = list->updateAndAddRecordingsForReferenceLocations();
+    EXPECT_EQ(list->updateAndAddRecordingsForReferenceLocations(), progress);
+    settle();
+    EXPECT_TRUE(progress->isComplete());
+    EXPECT_EQ(titles(), (QStringList{u"2024-01-05 10:30"_qs, u"b"_qs}));
+    const auto memo = list->recordingForFileName(u"b.M4A"_qs);
+    EXPECT_NEAR(memo->duration(), 1, 0.1);
+
+    // Changed, renamed and removed while nobody looked.
+    memo->setStar(1);
+    memo->setLastPosition(0.5);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    ASSERT_TRUE(QFile::rename(local(u"b.M4A"_qs), local(u"c.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(local(u"2024-01-05 10_30.m4a"_qs)));
+    say(local(u"c.m4a"_qs), {{u"title"_qs, u"New"_qs}});
+    const timespec later[2] = {{0, UTIME_OMIT}, {time(nullptr) + 10, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_qs)), later, 0), 0);
+    scan();
+    scan();
+    EXPECT_EQ(titles(), QStringList{u"New"_qs});
+    EXPECT_EQ(list->recordingForFileName(u"c.m4a"_qs), memo);
+    EXPECT_EQ(memo->lastPosition(), 0.5);
+
+    // A copy is a memo of its own.
+    ASSERT_TRUE(QFile::copy(local(u"c.m4a"_qs), local(u"d.m4a"_qs)));
+    scan();
+    ASSERT_EQ(list->count(), 2);
+    EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
+}
+
+TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
+    put(local(u"a.m4a"_qs));
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    const QString documents = Recording::documentsReferencePath(), away = documents + u".away";
+    ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
+    const auto memo = list->recordingAtIndex(0);
+    EXPECT_TRUE(QFile::link(u"/nowhere"_qs, documents));
+    EXPECT_TRUE(memo->audioFileStillExists());
+    scan();
+    EXPECT_EQ(list->count(), 1);
+    QFile::remove(documents);
+    ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
+}
+
+TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
+    for (const QString &name : {u"old.m4a"_qs, u"new.m4a"_qs, u"unsent.m4a"_qs})
+        put(local(name));
+    scan();
+    for (const auto &recording : list->arrayCopy()) {
+        recording->setDownloaded(recording->title() != u"unsent");
+        recording->setDate(Date::now().addingSeconds(recording->title() == u"new" ? -10 : -1000));
+    }
+    scan();
+    EXPECT_EQ(list->count(), 3);
+    UserDefaults::setDeleteRecordingAfterSendAfter(100);
+    scan();
+    EXPECT_EQ(titles(), (QStringList{u"new"_qs, u"unsent"_qs}));
+    EXPECT_FALSE(QFile::exists(local(u"old.m4a"_qs)));
+    UserDefaults::setDeleteRecordingAfterSendAfter(0);
+}
+
+TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFiles) {
+    put(local(u"a.m4a"_qs));
+    makeSoundFile(local(u"b.wav"_qs), 1);
+    // The segment's name comes first, so that it's found before its memo.
+    put(local(u"0 part.m4a"_qs));
+    const auto partOf = [&](const QString &name) {
+        return QVariantMap{{AudioFileConverterSourceDescriptionURL,
+                               QVariant::fromValue(Url::fromFilePath(local(name), false))},
+            {AudioFileConverterSourceDescriptionLength, 0.5}};
+    };
+    say(local(u"a.m4a"_qs),
+        {{u"uid"_qs, u"A"_qs},
+            {u"sourceFileDescriptions"_qs, QVariantList{partOf(u"a.m4a"_qs), partOf(u"0 part.m4a"_qs)}}});
+    scan();
+    ASSERT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
+    for (const auto &recording : list->arrayCopy()) {
+        recording->setTitle(u"Title of "_qs + recording->title());
+        recording->setStar(2);
+        recording->setTags(TagList::stringFromTags({u"t"_qs}));
+        recording->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(
+            0.25, u"Here"_qs, QByteArray("\xff\xd8\xff\xe0 picture"), u"1"_qs)}));
+        recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+        Recording::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
+    }
+    settle();
+
+    list = nullptr;
+    settle();
+    for (const QString &suffix : {QString(), u"-wal"_qs, u"-shm"_qs})
+        QFile::remove(path + suffix);
+    list = make<RecordingListWithDBStorage>(path);
+    ASSERT_TRUE(list->isEmpty());
+    scan();
+    ASSERT_EQ(titles(), (QStringList{u"Title of a"_qs, u"Title of b"_qs}));
+    EXPECT_EQ(list->recordingForUid(u"A"_qs)->sourceFileDescriptions().size(), 2);
+    for (const auto &recording : list->arrayCopy()) {
+        EXPECT_EQ(recording->star(), 2);
+        EXPECT_EQ(recording->tags(), u"\"t\""_qs);
+        recording->bookmarks();
+        recording->transcription();
+        settle();
+        ASSERT_EQ(recording->bookmarks()->count(), 1);
+        EXPECT_EQ(recording->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
+        EXPECT_TRUE(recording->bookmarks()->bookmarkAtIndex(0)->isImageAvailable());
+        EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
+    }
+    EXPECT_TRUE(TagList::sharedList()->tags().contains(u"t"_qs));
+}
