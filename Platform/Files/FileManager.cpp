@@ -83,8 +83,9 @@ void removeLeftovers(const QByteArray &folder) {
     // What is younger may be in use, however long this program has been asleep.
     static const time_t firstUse = now;
     {
-        static std::mutex mutex;
-        static QHash<QByteArray, time_t> lastLooks;
+        // Never destroyed: the settings are written at the program's very end.
+        static auto &mutex = *new std::mutex;
+        static auto &lastLooks = *new QHash<QByteArray, time_t>;
         const std::lock_guard lock(mutex);
         const auto last = lastLooks.constFind(folder);
         if (last != lastLooks.cend() && *last > now - day)

@@ -135,11 +135,7 @@ void RecordingList::presentedSubitemDidMove(const Url &from, const Url &to) {
         followCloudItem(to);
         return;
     }
-    // Its file has just been replaced.
-    if (const auto replaced = recordingForURL(to); replaced && replaced != recording)
-        eraseWithoutFiles({replaced});
-    // It may have moved on already; then the next notice tells where.
-    recording->setFileName(to.lastPathComponent(), true);
+    recording->presentedItemDidMove(to);
     recording->commitSynchronously(false);
 }
 

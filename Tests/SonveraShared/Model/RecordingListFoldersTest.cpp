@@ -34,7 +34,7 @@ protected:
     static QString local(const QString &name) { return Recording::absoluteFilePathFor(name); }
     void put(const QString &path) const {
         // As other programs do: the file appears when it's whole.
-        const QString hidden = QFileInfo(path).path() + u"/.new";
+        const QString hidden = QFileInfo(path).path() + u"/.new"_qs;
         EXPECT_TRUE(QFile::copy(sound, hidden));
         EXPECT_EQ(std::rename(qPrintable(hidden), qPrintable(path)), 0);
     }
@@ -108,7 +108,7 @@ TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
     put(local(u"a.m4a"_qs));
     scan();
     ASSERT_EQ(list->count(), 1);
-    const QString documents = Recording::documentsReferencePath(), away = documents + u".away";
+    const QString documents = Recording::documentsReferencePath(), away = documents + u".away"_qs;
     ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
     const auto memo = list->recordingAtIndex(0);
     EXPECT_TRUE(QFile::link(u"/nowhere"_qs, documents));
@@ -139,6 +139,7 @@ TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
 TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFiles) {
     put(local(u"a.m4a"_qs));
     makeSoundFile(local(u"b.wav"_qs), 1);
+    makeSoundFile(local(u"c.mp3"_qs), 1);
     // The segment's name comes first, so that it's found before its memo.
     put(local(u"0 part.m4a"_qs));
     const auto partOf = [&](const QString &name) {
@@ -150,14 +151,17 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
         {{u"uid"_qs, u"A"_qs},
             {u"sourceFileDescriptions"_qs, QVariantList{partOf(u"a.m4a"_qs), partOf(u"0 part.m4a"_qs)}}});
     scan();
-    ASSERT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
+    ASSERT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs, u"c"_qs}));
+    QImage picture(8, 8, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const auto marked = Bookmark::bookmarkWithPosition(0.25, u"Here"_qs)->bookmarkByChangingImage(picture);
     for (const auto &recording : list->arrayCopy()) {
         recording->setTitle(u"Title of "_qs + recording->title());
         recording->setStar(2);
         recording->setTags(TagList::stringFromTags({u"t"_qs}));
-        recording->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(
-            0.25, u"Here"_qs, QByteArray("\xff\xd8\xff\xe0 picture"), u"1"_qs)}));
-        recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+        recording->setBookmarks(BookmarkList::listWithBookmarks({marked}));
+        if (recording->format() != u"mp3")
+            recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
         Recording::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
     }
     settle();
@@ -169,7 +173,7 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
     list = make<RecordingListWithDBStorage>(path);
     ASSERT_TRUE(list->isEmpty());
     scan();
-    ASSERT_EQ(titles(), (QStringList{u"Title of a"_qs, u"Title of b"_qs}));
+    ASSERT_EQ(titles(), (QStringList{u"Title of a"_qs, u"Title of b"_qs, u"Title of c"_qs}));
     EXPECT_EQ(list->recordingForUid(u"A"_qs)->sourceFileDescriptions().size(), 2);
     for (const auto &recording : list->arrayCopy()) {
         EXPECT_EQ(recording->star(), 2);
@@ -180,7 +184,150 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
         ASSERT_EQ(recording->bookmarks()->count(), 1);
         EXPECT_EQ(recording->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
         EXPECT_TRUE(recording->bookmarks()->bookmarkAtIndex(0)->isImageAvailable());
-        EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
+        if (recording->format() != u"mp3")
+            EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
     }
     EXPECT_TRUE(TagList::sharedList()->tags().contains(u"t"_qs));
+}
+
+namespace {
+
+/// With a real folder in the cloud's place, which other programs change.
+class RecordingListCloudTest : public RecordingListFoldersTest {
+protected:
+    void SetUp() override {
+        RecordingListFoldersTest::SetUp();
+        QDir().mkpath(documents);
+        CloudContainer::setShared(
+            make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
+        list->setUseiCloud(true);
+        scan();
+        AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+        settle();
+    }
+    void TearDown() override {
+        AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+        RecordingListFoldersTest::TearDown();
+        CloudContainer::setShared(nullptr);
+    }
+    QString inCloud(const QString &name) const { return documents + u'/' + name; }
+    /// Everything that the list was told has been done, too.
+    testing::AssertionResult becomes(const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(condition, 60)
+                   ? testing::AssertionSuccess()
+                   : testing::AssertionFailure() << qPrintable(titles().join(u", "_qs));
+    }
+    testing::AssertionResult becomes(const QStringList &expected) {
+        return becomes([&] { return titles() == expected; });
+    }
+
+    const QString documents = folder.filePath(u"cloud/Documents"_qs);
+};
+
+} // namespace
+
+TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
+    put(inCloud(u"a.m4a"_qs));
+    put(inCloud(u"b.m4a"_qs));
+    ASSERT_TRUE(becomes(QStringList{u"a"_qs, u"b"_qs}));
+    const auto a = list->recordingForFileName(u"a.m4a"_qs), b = list->recordingForFileName(u"b.m4a"_qs);
+    ASSERT_TRUE(becomes([&] { return b->duration() > 0 && !b->isDatabaseDirty(); }));
+
+    ASSERT_TRUE(QFile::rename(inCloud(u"a.m4a"_qs), inCloud(u"c.m4a"_qs)));
+    EXPECT_TRUE(becomes([&] { return a->fileName() == u"c.m4a"; }));
+    makeSoundFile(folder.filePath(u"longer.m4a"_qs), 3);
+    say(folder.filePath(u"longer.m4a"_qs), {{u"title"_qs, u"Longer"_qs}});
+    ASSERT_EQ(
+        std::rename(qPrintable(folder.filePath(u"longer.m4a"_qs)), qPrintable(inCloud(u"b.m4a"_qs))), 0);
+    EXPECT_TRUE(becomes([&] { return b->title() == u"Longer" && b->duration() > 2.5; }));
+    // One takes the other's place.
+    ASSERT_EQ(std::rename(qPrintable(inCloud(u"c.m4a"_qs)), qPrintable(inCloud(u"b.m4a"_qs))), 0);
+    EXPECT_TRUE(becomes([&] { return list->count() == 1 && b->duration() < 1.5; }));
+    EXPECT_TRUE(QFile::exists(inCloud(u"b.m4a"_qs)));
+
+    ASSERT_TRUE(QFile::remove(inCloud(u"b.m4a"_qs)));
+    EXPECT_TRUE(becomes(QStringList()));
+}
+
+TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {
+    constexpr int count = 500;
+    const auto name = [&](const char *form, int number) { return inCloud(QString::asprintf(form, number)); };
+    const auto allHave = [&](const std::function<bool(const Recording &)> &condition) {
+        const auto memos = list->arrayCopy();
+        return memos.size() == count &&
+               std::all_of(memos.begin(), memos.end(), [&](const auto &memo) { return condition(*memo); });
+    };
+    for (int i = 0; i < count; ++i)
+        put(name("%03d.m4a", i));
+    ASSERT_TRUE(becomes([&] { return allHave([](const Recording &memo) { return memo.duration() > 0; }); }));
+    const auto before = list->arrayCopy();
+    for (int i = 0; i < count; ++i)
+        ASSERT_TRUE(QFile::rename(name("%03d.m4a", i), name("new %03d.m4a", i)));
+    EXPECT_TRUE(becomes(
+        [&] { return allHave([](const Recording &memo) { return memo.fileName().startsWith(u"new "); }); }));
+    settle();
+    EXPECT_EQ(QSet(before.begin(), before.end())
+                  .intersect([&] {
+                      const auto now = list->arrayCopy();
+                      return QSet(now.begin(), now.end());
+                  }())
+                  .size(),
+        count);
+    makeSoundFile(sound, 2);
+    for (int i = 0; i < count; ++i)
+        put(name("new %03d.m4a", i));
+    EXPECT_TRUE(
+        becomes([&] { return allHave([](const Recording &memo) { return memo.duration() > 1.5; }); }));
+    for (int i = 0; i < count; ++i)
+        ASSERT_TRUE(QFile::remove(name("new %03d.m4a", i)));
+    EXPECT_TRUE(becomes(QStringList()));
+}
+
+TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
+    put(inCloud(u"a.m4a"_qs));
+    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
+    settle();
+    const QString away = folder.filePath(u"away"_qs);
+    ASSERT_TRUE(QDir().rename(documents, away));
+    scan();
+    EXPECT_EQ(list->count(), 1);
+    ASSERT_TRUE(QDir().mkpath(documents));
+    scan();
+    EXPECT_EQ(list->count(), 1);
+    ASSERT_TRUE(QDir(documents).removeRecursively() && QDir().rename(away, documents));
+    ASSERT_TRUE(QFile::remove(inCloud(u"a.m4a"_qs)));
+    scan();
+    EXPECT_EQ(list->count(), 0);
+}
+
+TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
+    list->setUseiCloud(false);
+    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs})
+        put(local(name));
+    scan();
+    ASSERT_EQ(list->count(), 2);
+    auto progress = list->setRecordingsAreUbiquitous(true);
+    settle();
+    EXPECT_TRUE(progress->isComplete());
+    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_qs)) && !QFile::exists(local(u"a.m4a"_qs)));
+    std::optional<bool> hasMemos;
+    RecordingList::requestHasUbiquitousRecordingsWithHandler([&](bool answer) { hasMemos = answer; });
+    settle();
+    EXPECT_EQ(hasMemos, true);
+
+    // The last one can't come back.
+    const auto last = list->arrayCopy().last();
+    ASSERT_EQ(chmod(qPrintable(documents), 0555), 0);
+    if (geteuid() != 0) {
+        progress = list->setRecordingsAreUbiquitous(false);
+        settle();
+        EXPECT_TRUE(progress->error());
+    }
+    ASSERT_EQ(chmod(qPrintable(documents), 0755), 0);
+    EXPECT_TRUE(last->isCurrentURLUbiquitous());
+
+    progress = list->removeUbiquitousRecordingsWithoutDeletingFiles();
+    settle();
+    EXPECT_TRUE(list->isEmpty());
+    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_qs)) && QFile::exists(inCloud(u"b.m4a"_qs)));
 }

@@ -123,7 +123,6 @@ TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
 TEST_F(RecordingMergeTest, AFullDiskCostsNothing) {
     const auto memo = this->memo(u"Memo"_qs);
     append(memo, sound);
-    const QStringList before = files();
     const QVariantList segments = memo->sourceFileDescriptions();
     int count = 0;
     {
@@ -132,6 +131,7 @@ TEST_F(RecordingMergeTest, AFullDiskCostsNothing) {
         drain();
         count = counting.count();
     }
+    const QStringList before = files();
     for (int n = 1; n < 60; ++n) {
         {
             const FailingFileWrites full(n);

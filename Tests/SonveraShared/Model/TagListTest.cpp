@@ -10,7 +10,7 @@ TEST(TagListTest, WritesTagsAndReadsThemAgain) {
     const QStringList tags{u"a \"b\""_qs, u"ends in \\"_qs, u"x, y"_qs, u"\n/"_qs, u"[]"_qs};
     const QString string = TagList::stringFromTags(tags);
     EXPECT_EQ(TagList::tagsFromString(string), tags);
-    EXPECT_EQ(TagList::tagsFromString(u"[" + string + u"]"), tags);
+    EXPECT_EQ(TagList::tagsFromString(u"[%1]"_qs.arg(string)), tags);
     EXPECT_EQ(TagList::tagsFromString(u" \n"_qs), QStringList());
     EXPECT_EQ(TagList::tagsFromString(u"\"a\", b"_qs), std::nullopt);
     EXPECT_EQ(TagList::descriptionForStringWithTags(u"\"a\", 'b'"_qs), u"a, b"_qs);

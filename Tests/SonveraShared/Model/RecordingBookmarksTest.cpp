@@ -1,0 +1,152 @@
+// Labels: threads
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+Bookmark::Pointer bookmark(double position, const QString &text, const QString &uid = {}) {
+    return Bookmark::bookmarkWithPosition(position, text, {}, uid);
+}
+
+QString joined(const BookmarkList::Pointer &list) {
+    QStringList texts;
+    for (const auto &bookmark : list ? list->bookmarks() : QList<Bookmark::Pointer>())
+        texts.append(bookmark->text());
+    return texts.join(u' ');
+}
+
+class RecordingBookmarksTest : public testing::Test {
+protected:
+    Recording::Pointer memo(const QString &name) const {
+        const QString file = Recording::absoluteFilePathFor(name);
+        makeSoundFile(file, 1);
+        EXPECT_TRUE(RecordingFile::recordingFileWithURL(Url::fromFilePath(file, false))
+                        ->saveBookmarks(*BookmarkList::listWithBookmarks({bookmark(0.5, u"b"_qs, u"B"_qs)})));
+        const auto memo = list->addRecordingFromLocalFileName(name);
+        settle();
+        return memo;
+    }
+    static void settle() {
+        for (int i = 0; i < 3; ++i) {
+            Recording::fileOperationQueue()->drain();
+            MainLoop::shared().runPending();
+        }
+    }
+    static BookmarkList::Pointer inFile(const Recording &memo) {
+        return RecordingFile::recordingFileWithURL(memo.currentURL())->loadBookmarksAndReturnError();
+    }
+
+    const QTemporaryDir folder;
+    const RecordingListWithDBStorage::Pointer list =
+        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+};
+
+} // namespace
+
+TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    memo->dehydrate();
+    settle();
+    const auto shown = memo->bookmarks();
+    EXPECT_TRUE(shown->isEmpty());
+    shown->addObject(variantOf(bookmark(0.25, u"a"_qs)));
+    Recording::fileOperationQueue()->drain();
+    // Loaded, but not shown yet.
+    shown->addObject(variantOf(bookmark(0.75, u"c"_qs)));
+    settle();
+    EXPECT_EQ(memo->bookmarks(), shown);
+    EXPECT_EQ(joined(shown), u"a b c"_qs);
+    memo->commit();
+    settle();
+    EXPECT_EQ(joined(inFile(*memo)), u"a b c"_qs);
+    EXPECT_FALSE(memo->areBookmarksDirty());
+
+    shown->removeObjectAtIndex(1);
+    EXPECT_TRUE(memo->areBookmarksDirty());
+    memo->commit();
+    settle();
+    EXPECT_EQ(joined(inFile(*memo)), u"a c"_qs);
+}
+
+TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto shown = memo->bookmarks();
+    int notices = 0;
+    const Observation observation =
+        shown->observe(KTNSSortedArrayArrayKey, [&](const Change &) { ++notices; });
+    memo->setBookmarks(std::static_pointer_cast<BookmarkList>(shown->copy()));
+    settle();
+    EXPECT_EQ(notices, 0);
+    EXPECT_FALSE(memo->bookmarks()->isEmpty());
+    Recording::fileOperationQueue()->async(
+        [&] { memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0, u"x"_qs)})); });
+    settle();
+    EXPECT_EQ(joined(shown), u"x"_qs);
+    memo->deleteAllBookmarks();
+    EXPECT_TRUE(shown->isEmpty());
+}
+
+TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
+    makeSoundFile(Recording::absoluteFilePathFor(u"a.mp3"_qs), 1);
+    const auto memo = list->addRecordingFromLocalFileName(u"a.mp3"_qs);
+    settle();
+    const QImage picture(4, 3, QImage::Format_RGB32);
+    const auto pictured = bookmark(0.5, u"m"_qs)->bookmarkByChangingImage(picture);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({pictured}));
+    memo->setTitle(u"Renamed"_qs);
+    memo->commit();
+    settle();
+    EXPECT_EQ(memo->fileName(), u"Renamed.mp3"_qs);
+    EXPECT_EQ(Recording::bookmarksForFileNamed(u"a.mp3"_qs), nullptr);
+    const auto stored = Recording::bookmarksForFileNamed(u"Renamed.mp3"_qs);
+    EXPECT_EQ(joined(stored), u"m"_qs);
+    EXPECT_FALSE(stored->bookmarkAtIndex(0)->image().isNull());
+    EXPECT_FALSE(memo->areBookmarksDirty());
+
+    // The next file of that name isn't this memo's.
+    list->eraseAndRemoveRecording(memo);
+    settle();
+    EXPECT_EQ(Recording::bookmarksForFileNamed(u"Renamed.mp3"_qs), nullptr);
+}
+
+TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
+    registerBookmarkClasses();
+    const auto manager = KTNSPropertiesManager::propertiesManagerWithFile(u"Bookmarks.archive"_qs);
+    const auto floats = make<KTNSSortedFloatArray>();
+    floats->addFloat(20);
+    floats->addFloat(1.5);
+    ASSERT_TRUE(manager->setProperty(
+        QVariantMap{{u"TimestampsArray"_qs, variantOf(floats)}}, u"Bookmarks"_qs, u"old.mp3"_qs));
+    const auto list = Recording::bookmarksForFileNamed(u"old.mp3"_qs);
+    ASSERT_TRUE(list && list->count() == 2);
+    EXPECT_EQ(list->bookmarkAtIndex(0)->position(), 1.5);
+    ASSERT_TRUE(Recording::setBookmarks(make<BookmarkList>(), u"old.mp3"_qs));
+    EXPECT_EQ(Recording::bookmarksForFileNamed(u"old.mp3"_qs), nullptr);
+}
+
+TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    memo->setBookmarks(
+        BookmarkList::listWithBookmarks({bookmark(0, {}, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs)}));
+    const auto other = make<Recording>();
+    other->setTitle(u"Other"_qs);
+    other->setDate(memo->date());
+    other->setBookmarks(BookmarkList::listWithBookmarks(
+        {bookmark(0, u"a"_qs, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs), bookmark(2, u"c"_qs, u"3"_qs)}));
+    QStringList names;
+    Recording::fileOperationQueue()->async([&] { names = memo->updateInfoUsingRecording(other); });
+    settle();
+    EXPECT_EQ(names, QStringList{u"Title"_qs});
+    EXPECT_EQ(joined(memo->bookmarks()), u"a b c"_qs);
+    EXPECT_NE(memo->title(), u"Other"_qs);
+}

@@ -1,0 +1,108 @@
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QFile>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class RecordingWorkTest : public testing::Test {
+protected:
+    void SetUp() override {
+        MainLoop::shared().useManualClock();
+        list->addRecording(memo);
+    }
+    void TearDown() override { MainLoop::shared().useSystemClock(); }
+
+    const RecordingList::Pointer list = make<RecordingList>();
+    const Recording::Pointer memo = make<Recording>(
+        RecordingRow{.uid = u"1"_qs, .title = u"Memo"_qs}, RecordingDatabase::Pointer(), list);
+};
+
+} // namespace
+
+TEST_F(RecordingWorkTest, ReminderGoesFromAheadToDueToDismissed) {
+    const auto now = MainLoop::shared().now();
+    memo->setReminderDate(now.addingSeconds(10.6));
+    EXPECT_EQ(memo->reminderDate(), now.addingSeconds(11));
+    EXPECT_FALSE(memo->isReminderActive());
+    memo->setReminderActive(false);
+    MainLoop::shared().advance(12);
+    EXPECT_TRUE(memo->isReminderActive());
+    EXPECT_EQ(list->countDueMemos(), 1);
+    memo->setReminderActive(false);
+    EXPECT_FALSE(memo->isReminderActive());
+    memo->setReminderDate(now);
+    EXPECT_TRUE(memo->isReminderActive());
+    memo->setReminderDate({});
+    EXPECT_FALSE(memo->isReminderActive() || memo->reminderDate());
+}
+
+TEST_F(RecordingWorkTest, TheTotalLastsAsLongAsAnyWork) {
+    const auto first = KTNSProgress::progress(), second = KTNSProgress::progress(),
+               upload = KTNSProgress::progress();
+    memo->setUploadProgress(upload);
+    EXPECT_FALSE(memo->totalProgress() || memo->hasWritePreventingProgress());
+    int changes = 0;
+    const Observation observation =
+        memo->observe(Recording::totalProgressKey, [&](const Change &) { ++changes; });
+    memo->setTranscriptionProgress(first);
+    memo->setTranscriptionProgress(second);
+    const auto total = memo->totalProgress();
+    EXPECT_EQ(total->subprogresses().size(), 2);
+    EXPECT_TRUE(memo->hasWritePreventingProgress() && !memo->hasReadPreventingProgress());
+    second->setProgressFinishedWithError();
+    EXPECT_FALSE(memo->transcriptionProgress());
+    EXPECT_EQ(memo->totalProgress(), total);
+    first->setProgressFinishedWithError();
+    EXPECT_FALSE(memo->totalProgress());
+    EXPECT_EQ(changes, 2);
+    memo->setTranscriptionProgress(KTNSProgress::finishedProgressWithError({}));
+    EXPECT_FALSE(memo->transcriptionProgress() || memo->totalProgress());
+    upload->progressFinished();
+    EXPECT_FALSE(memo->uploadProgress());
+}
+
+TEST_F(RecordingWorkTest, TranscriptStaysUntilItIsSaved) {
+    const SVTranscription words({{0, 1, u"Word"_qs}});
+    memo->setTranscription(words);
+    EXPECT_EQ(memo->transcription(), words);
+    memo->setTranscription({});
+    EXPECT_TRUE(memo->transcription().isNull());
+}
+
+TEST_F(RecordingWorkTest, KnowsAudioTypes) {
+    EXPECT_TRUE(Recording::fileExtensionIsRecognized(u"MP4"_qs));
+    EXPECT_FALSE(Recording::fileExtensionIsRecognized(u"txt"_qs));
+    EXPECT_EQ(Recording::fileExtensionForUTI(u"public.mp3"_qs), u"mp3"_qs);
+    EXPECT_EQ(Recording::UTIForFileExtension(u"mp4"_qs), QString());
+    EXPECT_EQ(Recording::recognizedUTIs().size(), 6);
+    EXPECT_FALSE(Recording::UTIIsRecognized({}));
+}
+
+TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
+    const QString name = u"sound.m4a"_qs;
+    makeSoundFile(Recording::absoluteFilePathFor(name), 1);
+    memo->setFileName(name, false);
+    memo->setDuration(1);
+    memo->setTitle(u"Talk"_qs);
+    memo->setFileSize(29'999'999);
+    EXPECT_TRUE(memo->hasDictionaryForPasteboard());
+    memo->setFileSize(30'000'000);
+    EXPECT_FALSE(memo->hasDictionaryForPasteboard());
+    memo->setTranscription(SVTranscription({{0, 1, u"Word"_qs}}));
+    memo->setBookmarks(
+        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_qs)
+                                             ->bookmarkByChangingImage(QImage(4, 3, QImage::Format_RGB32))}));
+    QStringList names;
+    for (const Url &url : memo->URLsForResourcesIncludingRecording(true)) {
+        names.append(url.lastPathComponent());
+        EXPECT_TRUE(QFile::exists(url.path()));
+    }
+    EXPECT_EQ(names, (QStringList{name, u"Talk_.vtt"_qs, u"Talk-0_00 Here.jpg"_qs, u"Talk.vtt"_qs}));
+}
