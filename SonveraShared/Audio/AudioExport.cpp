@@ -84,7 +84,13 @@ bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSe
 }
 
 bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
-    KTNSProgress &progress, Error *error) {
-    return exportChecked(path, double(source.length()) / settings.format.sampleRate, error,
-        [&](const QString &temporary) { return encode(source, temporary, settings, progress, error); });
+    KTNSProgress &progress, Error *error, const AudioFileReader *like) {
+    const auto codec = PacketCodec::create(settings);
+    if (codec && like)
+        codec->keepUpWith(*like);
+    return exportChecked(
+        path, double(source.length()) / settings.format.sampleRate, error, [&](const QString &temporary) {
+            return codec ? PacketExport(source, *codec, codec->priming()).run(temporary, progress, error)
+                         : encode(source, temporary, settings, progress, error);
+        });
 }

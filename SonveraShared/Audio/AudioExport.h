@@ -11,6 +11,6 @@ class KTNSProgress;
 /// Sound of the asset's own files that has the right format already isn't encoded again.
 bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error);
-/// The samples are taken for such as the settings' format describes, whatever the source says.
+/// Encodes no worse than the file `like`, if one is given. The source has the settings' format.
 bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
-    KTNSProgress &progress, Error *error);
+    KTNSProgress &progress, Error *error, const AudioFileReader *like = nullptr);

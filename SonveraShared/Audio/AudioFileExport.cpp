@@ -54,6 +54,25 @@ AudioFileSettings completed(AudioFileSettings settings, const AudioFileFormat &s
     return settings;
 }
 
+/// The same samples, taken for such of another rate.
+class OtherRate final : public AudioSource {
+public:
+    OtherRate(AudioSource &source, AudioFormat format)
+        : m_source(source)
+        , m_format(format) {}
+    AudioFormat format() const override { return m_format; }
+    qint64 length() const override { return m_source.length(); }
+    qint64 position() const override { return m_source.position(); }
+    void seek(qint64 frame) override { m_source.seek(frame); }
+    qint64 read(float *samples, qint64 frames, Error *error) override {
+        return m_source.read(samples, frames, error);
+    }
+
+private:
+    AudioSource &m_source;
+    const AudioFormat m_format;
+};
+
 /// What a file's name asks for.
 AudioFileSettings::Type typeOf(const Url &url) {
     const QString extension = url.pathExtension().toLower();
@@ -167,11 +186,10 @@ KTNSProgress::Pointer AudioFileConverter::convertURL(
 
             AudioFileSettings settings = completed({.type = typeOf(writingToURL)}, file->fileFormat());
             settings.format = written;
-            if (settings.type != AudioFileSettings::Type::Wav && !file->fileFormat().bitDepth)
-                settings.bitRate = file->bitRate();
             const MediaTimeRange all{MediaTime::zero(), MediaTime(file->length(), own.sampleRate)};
             RenderGraph graph({{{{url.path(), all, MediaTime::zero()}}}}, read);
-            return exportSound(graph, writingToURL.path(), settings, progress, error);
+            OtherRate source(graph, written);
+            return exportSound(source, writingToURL.path(), settings, progress, error, file.get());
         },
         completionHandler);
 }

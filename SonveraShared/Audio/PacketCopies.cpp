@@ -58,7 +58,7 @@ PacketCopies PacketCopies::find(const AudioAsset &asset, AudioFormat format, Pac
     const qint64 packetFrames = codec.packetFrames();
     std::vector<Run> runs = runsOf(result.asset, format.sampleRate);
     struct File {
-        /// Where it's sound starts, counted in frames of the packets.
+        /// Where its sound starts, counted in frames of the packets.
         qint64 priming = 0, packetCount = 0;
         std::shared_ptr<PacketSource> packets;
     };
