@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <future>
 
 namespace {
 /// Has `write` fill a file beside its place. It gets its name when it opens and is as long as it should be.
@@ -37,25 +36,17 @@ bool encode(AudioSource &source, const QString &path, const AudioFileSettings &s
         AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished, error);
     if (!writer)
         return false;
-    // While one stretch is encoded, the next one is read.
-    Error failure;
-    std::future<bool> writing;
+    // Small enough for the processor's own memory.
+    AudioBuffer sound(source.format(), 1 << 14);
     while (source.position() < source.length()) {
-        constexpr int Seconds = 4;
-        const auto sound =
-            std::make_shared<AudioBuffer>(source.format(), Seconds * source.format().sampleRate);
-        const qint64 frames = source.read(sound->samples(), sound->frames(), error);
-        if (writing.valid() && !writing.get())
-            return fail(error, failure);
-        if (frames < 0)
+        const qint64 frames = source.read(sound.samples(), sound.frames(), error);
+        if (frames < 0 || !writer->write(sound.samples(), frames, error))
             return false;
         if (progress.isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));
         progress.setCurrentProgress(float(double(source.position()) / settings.format.sampleRate));
-        writing =
-            std::async([=, &writer, &failure] { return writer->write(sound->samples(), frames, &failure); });
     }
-    return (!writing.valid() || writing.get() || fail(error, failure)) && writer->finish(error);
+    return writer->finish(error);
 }
 } // namespace
 
