@@ -131,6 +131,8 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::exchangeFiles(Files files) {
         m_closedBackupURLs = m_files.backup->urls();
     }
     notePosition();
+    if (m_files.target)
+        m_formerDuration = duration();
     std::swap(m_files, files);
     notePosition();
     return files;

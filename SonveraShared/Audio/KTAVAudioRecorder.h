@@ -122,6 +122,8 @@ public:
     qint64 frameLength() const;
     double currentTime() const;
     double duration() const;
+    /// How long the former target had become when the recorder turned to this one.
+    double formerDuration() const { return m_formerDuration; }
     QVariant valueForKey(const QString &key) const override;
 
     /// The last one that the delegate was told.
@@ -211,6 +213,7 @@ private:
 
     std::atomic<qint64> m_framePosition = 0, m_frameLength = 0;
     std::atomic<int> m_sampleRate = 0;
+    std::atomic<double> m_formerDuration = 0;
     /// Nobody knows yet where in the file to go on.
     bool m_startsAtEnd = true;
 };

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Sonvera/Coordinator/RecordingTake.h"
+#include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "SonveraShared/Transcription/SVSpeechRecognizer.h"
+
+/// Transcribes what is being recorded, and puts the words where their sound is by the time they come.
+///
+/// For the main thread. Every edit of a memo's sound goes through here, also while transcription is off: its
+/// transcript follows.
+class LiveTranscription : public std::enable_shared_from_this<LiveTranscription> {
+public:
+    /// The sound that goes into one file, and its words.
+    class Listener;
+
+    /// Gets what is to be shown to the user, on the main thread.
+    using ErrorHandler =
+        std::function<void(const Error &error, const QString &title, const QString &message)>;
+    explicit LiveTranscription(ErrorHandler errorHandler);
+    ~LiveTranscription();
+
+    /// Follows the settings. A file that is being recorded is transcribed to its end.
+    void updateServiceIfNeeded();
+    /// Null while transcription is off.
+    std::shared_ptr<Listener> listen(const Recording::Pointer &recording);
+    static KTAVAudioRecorder::RecordingTapBlock tapFor(const std::shared_ptr<Listener> &listener);
+    /// Its file is complete; the result may come later.
+    static void endAudio(const std::shared_ptr<Listener> &listener);
+    /// A take has been placed. The listener, if any, is the one of its file.
+    void recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
+        const std::shared_ptr<Listener> &listener);
+
+private:
+    void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,
+        const Error &error);
+
+    const ErrorHandler m_errorHandler;
+    SVSpeechRecognizerService::Pointer m_service;
+    QString m_wantedIdentifier;
+    /// Those whose result may still come.
+    QList<std::shared_ptr<Listener>> m_listeners;
+    const std::shared_ptr<DispatchQueue> m_queue;
+};

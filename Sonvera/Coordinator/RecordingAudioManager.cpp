@@ -1,0 +1,430 @@
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Linux/SleepInhibitor.h"
+#include "Sonvera/Coordinator/RemoteControl.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+const QString RecordingAudioManager::positionKey = QStringLiteral("position");
+const QString RecordingAudioManager::recordingKey = QStringLiteral("recording");
+const QString RecordingAudioManager::runningKey = QStringLiteral("running");
+const QString RecordingAudioManager::modeKey = QStringLiteral("mode");
+
+const RecordingAudioManager::Pointer &RecordingAudioManager::sharedRecordingAudioManager() {
+    static const Pointer manager = [] {
+        const auto manager = make<RecordingAudioManager>();
+        // The memo list asks it which memo is in use, if there is one at all.
+        ClassRegistry::shared().add(u"RecordingAudioManager"_qs, [manager] { return manager; });
+        return manager;
+    }();
+    return manager;
+}
+
+const std::shared_ptr<KTNSLogger> &RecordingAudioManager::audioLogger() {
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"Audio"_qs);
+    return logger;
+}
+
+RecordingAudioManager::RecordingAudioManager() = default;
+
+RecordingAudioManager::~RecordingAudioManager() {
+    m_delegate.reset();
+    m_recordingObservations.clear();
+    m_observations.clear();
+}
+
+void RecordingAudioManager::init() {
+    const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
+    // It hears of interruptions first, and says what they mean.
+    AudioSessionManager::sharedAudioSessionManager();
+    m_recorder = make<KTAVAudioRecorder>();
+    m_recorder->setDelegate(sharedFrom(this));
+    m_observations.push_back(m_recorder->observe(KTAVAudioRecorder::DurationKey, [weak](const Change &) {
+        MainLoop::shared().post([weak] {
+            if (const auto self = weak.lock())
+                self->recorderDurationDidChange();
+        });
+    }));
+    observe(kAudioSessionManagerInterruptionWillBegin, &RecordingAudioManager::interruptionWillBegin);
+    observe(kAudioSessionManagerInterruptionDidEnd, &RecordingAudioManager::interruptionDidEnd);
+    observe(AppLifecycle::willTerminate, &RecordingAudioManager::applicationWillTerminate);
+    observe(kKTSettingsChangedNotification, &RecordingAudioManager::settingsDidChange);
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
+            const auto self = weak.lock();
+            if (self && self->m_isRunning &&
+                notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
+                self->pause();
+        }));
+    m_transcription = std::make_shared<LiveTranscription>(
+        [weak](const Error &error, const QString &title, const QString &message) {
+            if (const auto self = weak.lock())
+                self->reportError(error, title, message);
+        });
+    m_transcription->updateServiceIfNeeded();
+    m_remoteControl = std::make_unique<RemoteControl>(*this);
+    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_qs);
+}
+
+void RecordingAudioManager::observe(const QString &notification, void (RecordingAudioManager::*call)()) {
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        notification, [weak = std::weak_ptr(sharedFrom(this)), call](const Notification &) {
+            const auto run = [weak, call] {
+                if (const auto self = weak.lock())
+                    (*self.*call)();
+            };
+            // Sound must stop at once where it can.
+            if (MainLoop::shared().isMainThread())
+                run();
+            else
+                MainLoop::shared().post(run);
+        }));
+}
+
+void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list) {
+    m_recordingList = list;
+    if (list)
+        TakeNotes::finishAll(list, [](int count) {
+            if (count > 0)
+                NotificationManager::sharedManager()
+                    ->scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(0);
+        });
+}
+
+QVariant RecordingAudioManager::valueForKey(const QString &key) const {
+    return key == positionKey    ? position()
+           : key == recordingKey ? variantOf(m_recording)
+           : key == runningKey   ? m_isRunning
+           : key == modeKey      ? QVariant(int(m_mode))
+                                 : Object::valueForKey(key);
+}
+
+// Loading
+
+void RecordingAudioManager::setRecording(const Recording::Pointer &recording, Mode mode) {
+    audioLogger()->info(
+        "Audio Manager: Setting recording %@", recording ? recording->title() : QString(u"-"_qs));
+    stop();
+    if (m_recording)
+        m_recording->commit();
+    const ChangeScope scope(this, recordingKey);
+    if (recording != m_recording) {
+        m_recording = recording;
+        m_position = recording && mode == RecordingMode ? recording->duration() : 0;
+        m_isPositionSetByHand = false;
+        followRecording();
+    }
+    setMode(mode);
+}
+
+void RecordingAudioManager::followRecording() {
+    m_recordingObservations.clear();
+    if (!m_recording)
+        return;
+    for (const QString &key : {Recording::volumeKey, Recording::fileNameKey, Recording::durationKey,
+             Recording::titleKey, u"sourceFileDescriptions"_qs})
+        m_recordingObservations.push_back(m_recording->observe(
+            key, [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording.get()](const Change &) {
+                // Not before everything that changes together has changed.
+                MainLoop::shared().post([weak, recording] {
+                    const auto self = weak.lock();
+                    if (self && self->m_recording.get() == recording)
+                        self->recordingDidChange();
+                });
+            }));
+}
+
+void RecordingAudioManager::recordingDidChange() {
+    if (m_mode == PlayingMode && m_isReady) {
+        if (m_loaded.asset && m_isNormalizing)
+            AudioFileConverter::setVolumeBoost(m_recording->volume(), *m_loaded.asset);
+        // What plays has its files; the next start takes the new ones.
+        if (!m_isRunning && m_loaded.source != sourceOf(*m_recording))
+            load();
+    }
+    updateNowPlayingInfo();
+}
+
+void RecordingAudioManager::setMode(Mode mode) {
+    audioLogger()->info(
+        "Audio Manager: Setting mode to %@", mode == RecordingMode ? u"recording"_qs : u"playing"_qs);
+    const ChangeScope scope(this, modeKey);
+    stop();
+    m_mode = mode;
+    m_isInserting = false;
+    m_speedMultiplier = 1;
+    load();
+}
+
+RecordingAudioManager::Source RecordingAudioManager::sourceOf(const Recording &recording) {
+    return {recording.currentURL(), recording.sourceFileDescriptions(), recording.duration()};
+}
+
+void RecordingAudioManager::load() {
+    m_loaded = {};
+    m_startsWhenReady = false;
+    m_isReady = !m_recording;
+    m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
+    updateNowPlayingInfo();
+    const quint64 number = ++m_loadNumber;
+    if (!m_recording)
+        return;
+    DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
+                                       mode = m_mode, isNormalizing = m_isNormalizing, number] {
+        // A take of this memo may be waiting to be finished.
+        TakeNotes::wait();
+        recording->hydrate();
+        recording->hydrateBookmarks();
+        const Loaded loaded =
+            mode == RecordingMode ? loadForRecording(recording) : loadForPlaying(recording, isNormalizing);
+        MainLoop::shared().post([weak, loaded, number] {
+            const auto self = weak.lock();
+            if (self && self->m_loadNumber == number)
+                self->didLoad(loaded);
+        });
+    });
+}
+
+RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
+    const Recording::Pointer &recording, bool isNormalizing) {
+    Loaded loaded{.source = sourceOf(*recording)};
+    QVariantList parts = loaded.source.descriptions;
+    if (parts.isEmpty()) {
+        // A memo that was never recorded into has nothing to play, which is no failure.
+        if (recording->fileName().isEmpty() && !loaded.source.url)
+            return loaded;
+        // Waits until it's here.
+        const Url url = recording->coordinateReadingURLError(&loaded.error);
+        if (!url)
+            return loaded;
+        parts.append(QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
+            {AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition()}});
+    }
+    for (QVariant &part : parts) {
+        QVariantMap description = part.toMap();
+        QVariant &volume = description[AudioFileConverterSourceDescriptionVolume];
+        if (!isNormalizing)
+            volume = 0.0;
+        else if (!volume.isValid())
+            volume = recording->volume();
+        part = description;
+    }
+    loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, false, &loaded.error);
+    // What is left of a memo is better than nothing; the error still tells.
+    if (!loaded.asset && parts.size() > 1)
+        loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, true);
+    return loaded;
+}
+
+RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Recording::Pointer &recording) {
+    Loaded loaded{.source = sourceOf(*recording)};
+    // Takes get files of their own, where there is sound already.
+    if (loaded.source.duration > 0 || !loaded.source.descriptions.isEmpty())
+        return loaded;
+    const QVariantMap properties =
+        RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();
+    if (properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > 0) {
+        const QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
+        if (!duration.isValid()) {
+            loaded.error = Error::cocoa(CocoaError::FileReadCorruptFile, loaded.source.url.path());
+            return loaded;
+        }
+        if (duration.toDouble() > 0) {
+            recording->recalculateFileInfoData();
+            loaded.source = sourceOf(*recording);
+            return loaded;
+        }
+    }
+    loaded.writingURL = recording->coordinateWritingURLError(&loaded.error);
+    if (!loaded.writingURL && !loaded.error)
+        loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
+    return loaded;
+}
+
+void RecordingAudioManager::didLoad(const Loaded &loaded) {
+    m_loaded = loaded;
+    m_isReady = true;
+    if (m_mode == RecordingMode && !m_isPositionSetByHand)
+        m_position = m_recording->duration();
+    audioLogger()->info(
+        "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
+    const bool starts = std::exchange(m_startsWhenReady, false);
+    if (loaded.error) {
+        audioLogger()->errorWithError(loaded.error);
+        const QString reason = loaded.error.localizedDescription();
+        const Error beneath = loaded.error.underlying();
+        if (m_recording->isCurrentURLUbiquitous())
+            reportError(loaded.error, u"iCloud"_qs,
+                beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
+        else
+            reportError(loaded.error);
+    }
+    if (starts && (loaded.asset || (m_mode == RecordingMode && !loaded.error)))
+        start();
+}
+
+// Running
+
+bool RecordingAudioManager::start() {
+    const bool isRecording = m_mode == RecordingMode;
+    audioLogger()->info(
+        "Audio Manager: ----- Asked for start %@", isRecording ? u"recording"_qs : u"playing"_qs);
+    NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
+    if (!m_recording || m_isRunning)
+        return m_isRunning;
+    // What failed may be possible by now, and files may be other ones.
+    if (m_isReady &&
+        (isRecording ? needsWritingURL() : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
+        load();
+    if (!m_isReady) {
+        audioLogger()->warn("Audio Manager: Cannot start now, waiting for coordination");
+        m_startsWhenReady = true;
+        return false;
+    }
+    const bool isStarted = isRecording ? startRecording() : startPlaying();
+    if (isStarted) {
+        m_resumesAfterInterruption = false;
+        m_isPositionSetByHand = false;
+    }
+    return isStarted;
+}
+
+bool RecordingAudioManager::pause() {
+    audioLogger()->info("Audio Manager: ----- Asked for pause");
+    m_resumesAfterInterruption = m_startsWhenReady = false;
+    end(false);
+    return true;
+}
+
+void RecordingAudioManager::stop() {
+    audioLogger()->info("Audio Manager: ----- Asked for stop");
+    m_resumesAfterInterruption = m_startsWhenReady = false;
+    end(true);
+}
+
+void RecordingAudioManager::toggleStartPause() {
+    if (m_isRunning || m_startsWhenReady)
+        pause();
+    else
+        start();
+}
+
+void RecordingAudioManager::end(bool closesFile) {
+    endRecording(closesFile);
+    endPlaying();
+    AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
+    setRunning(false);
+}
+
+void RecordingAudioManager::setRunning(bool running) {
+    if (running == m_isRunning)
+        return;
+    {
+        const ChangeScope scope(this, runningKey);
+        m_isRunning = running;
+    }
+    m_sleepInhibitor->setActive(running && m_mode == RecordingMode);
+    updateNowPlayingInfo();
+}
+
+double RecordingAudioManager::position() const {
+    if (m_isTaking) {
+        const RecordingTake &take = m_file->take;
+        return take.positionOfFile + m_recorder->currentTime() - take.offsetInFile;
+    }
+    return m_isPlaying ? m_player->currentTime().seconds() : m_position;
+}
+
+void RecordingAudioManager::setPosition(double seconds) {
+    if (m_isTaking)
+        return;
+    audioLogger()->debug("Audio Manager: Setting position %f", seconds);
+    m_isPositionSetByHand = true;
+    {
+        const ChangeScope scope(this, positionKey);
+        m_position = std::max(seconds, 0.0);
+        if (m_isPlaying)
+            m_player->seek(MediaTime::fromSeconds(m_position, 48000));
+    }
+    m_remoteControl->positionDidJump();
+}
+
+double RecordingAudioManager::duration() const {
+    if (m_isTaking)
+        return m_file->take.recordingDurationFor(m_recorder->duration());
+    if (m_isPlaying)
+        return m_player->duration().seconds();
+    return m_recording ? m_recording->duration() : 0;
+}
+
+void RecordingAudioManager::tellPosition() {
+    const ChangeScope scope(this, positionKey);
+}
+
+// What others do
+
+void RecordingAudioManager::interruptionWillBegin() {
+    m_isInterrupted = true;
+    if (!m_isRunning)
+        return;
+    const bool wasTaking = m_isTaking;
+    end(false);
+    m_resumesAfterInterruption = true;
+    if (!wasTaking)
+        return;
+    m_monitorsAfterInterruption = m_recorder->isMonitoringEnabled();
+    m_recorder->setMonitoringEnabled(false);
+    if (AppLifecycle::shared()->state() != AppLifecycle::State::Active)
+        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
+}
+
+void RecordingAudioManager::interruptionDidEnd() {
+    m_isInterrupted = false;
+    if (std::exchange(m_monitorsAfterInterruption, false))
+        m_recorder->setMonitoringEnabled(true);
+    if (std::exchange(m_resumesAfterInterruption, false) && !start() && !m_startsWhenReady &&
+        AppLifecycle::shared()->state() == AppLifecycle::State::Background)
+        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
+}
+
+void RecordingAudioManager::applicationWillTerminate() {
+    stop();
+    TakeNotes::wait();
+}
+
+void RecordingAudioManager::settingsDidChange() {
+    if (m_mode == PlayingMode && m_recording &&
+        m_isNormalizing != UserDefaults::isNormalizeVolumeFilterEnabled())
+        setMode(m_mode);
+    m_transcription->updateServiceIfNeeded();
+    updateNowPlayingInfo();
+}
+
+void RecordingAudioManager::reportError(const Error &error, const QString &title, const QString &message) {
+    const QString description = title.isEmpty() ? error.localizedDescription() : title;
+    Error told(error.domain(), error.code(), description, error.userInfo());
+    told = told.withUnderlying(error);
+    if (!message.isEmpty())
+        told = told.withUserInfo(RecoverySuggestionKey, message);
+    if (const auto delegate = m_delegate.lock()) {
+        delegate->recordingAudioManagerErrorDidOccur(this, told);
+    } else if (!std::exchange(m_isShowingAlert, true)) {
+        // No screen is there to say it.
+        const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(description, message);
+        alert->setCompletionHandler([weak = std::weak_ptr(sharedFrom(this))](bool) {
+            if (const auto self = weak.lock())
+                self->m_isShowingAlert = false;
+        });
+        alert->tryPresentInKeyWindow();
+    }
+}

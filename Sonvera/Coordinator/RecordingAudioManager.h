@@ -1,0 +1,230 @@
+#pragma once
+
+#include "Platform/Audio/AudioAsset.h"
+#include "Platform/AudioDevices/AudioPlayer.h"
+#include "Sonvera/Coordinator/LiveTranscription.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
+#include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+class RecordingAudioManager;
+class SleepInhibitor;
+
+/// In the user info of an error.
+inline const QString RecoverySuggestionKey = QStringLiteral("NSLocalizedRecoverySuggestion");
+
+/// Called on the main thread.
+class RecordingAudioManagerDelegate {
+public:
+    virtual ~RecordingAudioManagerDelegate() = default;
+    /// A long take goes on in a new memo, which is the coordinator's `recording` right after this.
+    virtual void recordingAudioManagerWillSplitRecording(
+        RecordingAudioManager *manager, const Recording::Pointer &newRecording) = 0;
+    /// To be shown: the description as title, and what RecoverySuggestionKey has, if anything, as message.
+    virtual void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) = 0;
+};
+
+/// The one object that records into memos and plays them. Screens load a memo, choose the mode, move the
+/// position, start and pause, and follow the observable keys.
+///
+/// For the main thread, which never waits for a memo's files: loading takes a moment, and a start during it
+/// answers false and comes when it can. Notices come on the main thread.
+class RecordingAudioManager : public Object, public KTAVAudioRecorderDelegate {
+public:
+    using Pointer = std::shared_ptr<RecordingAudioManager>;
+    enum Mode { PlayingMode = 0, RecordingMode = 1 };
+    enum ActionAtPlaybackEnd { DoNothing = 0, RepeatMemo = 1, PlayNextMemo = 2, PlayPreviousMemo = 3 };
+
+    // Observable keys. The position is told 25 times a second while playing, 5 times while recording.
+    static const QString positionKey, recordingKey, runningKey, modeKey;
+
+    static const Pointer &sharedRecordingAudioManager();
+    static const std::shared_ptr<KTNSLogger> &audioLogger();
+
+    RecordingAudioManager();
+    ~RecordingAudioManager() override;
+    void init();
+
+    void setDelegate(const std::weak_ptr<RecordingAudioManagerDelegate> &delegate) { m_delegate = delegate; }
+    /// For previous and next memos, and for new ones that long takes go on in. Takes that a crash has cut off
+    /// are finished now.
+    void setRecordingList(const RecordingList::Pointer &list);
+    const RecordingList::Pointer &recordingList() const { return m_recordingList; }
+
+    // Loading
+
+    /// Null when none is loaded.
+    const Recording::Pointer &recording() const { return m_recording; }
+    /// Stops, saves the memo so far, and stands at the new one's end for recording, at its start for playing.
+    /// The same memo keeps its position.
+    void setRecording(const Recording::Pointer &recording, Mode mode = PlayingMode);
+    Mode mode() const { return m_mode; }
+    /// Stops and loads the memo anew, also where the mode stays. The speed is 1 again, and `inserting` false.
+    void setMode(Mode mode);
+    /// Whether a start would begin at once.
+    bool isReadyToStart() const { return m_isReady; }
+
+    // Running
+
+    /// False when it fails, which the delegate is told, and while the memo is being loaded.
+    bool start();
+    /// Goes on where it was. A paused recording keeps its file open.
+    bool pause();
+    void stop();
+    void toggleStartPause();
+    bool isRunning() const { return m_isRunning; }
+
+    /// Seconds of the memo.
+    double position() const;
+    /// Does nothing while recording.
+    void setPosition(double seconds);
+    double duration() const;
+
+    // Recording. At the memo's end a take is appended; elsewhere it replaces what follows the position, or is
+    // put in there.
+
+    bool inserting() const { return m_isInserting; }
+    void setInserting(bool inserting) { m_isInserting = inserting; }
+    quint32 numberOfChannels() const;
+    // Levels of the input in decibels, as of the last update.
+    void updateMeters() { m_recorder->updateMeters(); }
+    float peakPowerForChannel(unsigned channel) const { return m_recorder->peakPowerForChannel(channel); }
+    float averagePowerForChannel(unsigned channel) const {
+        return m_recorder->averagePowerForChannel(channel);
+    }
+
+    // Playing
+
+    /// Answers whether the position moved.
+    bool skipToPreviousBookmark();
+    bool skipToNextBookmark();
+    /// The bookmark before the position, else the memo before this one.
+    void previous();
+    void next();
+    // Load another memo for playing, and play it if this one was running. False when there is none.
+    bool skipToPreviousRecording();
+    bool skipToNextRecording();
+    /// That many seconds back.
+    Bookmark::Pointer addBookmarkWithOffset(double seconds);
+    double speedMultiplier() const { return m_speedMultiplier; }
+    /// Holds until the mode or the memo changes. False when the player refuses.
+    bool setSpeedMultiplier(double speed);
+    ActionAtPlaybackEnd actionAtPlaybackEnd() const { return m_actionAtPlaybackEnd; }
+    void setActionAtPlaybackEnd(ActionAtPlaybackEnd action) { m_actionAtPlaybackEnd = action; }
+
+    QVariant valueForKey(const QString &key) const override;
+
+    // KTAVAudioRecorderDelegate
+    void audioRecorderDidFinishRecording(KTAVAudioRecorder *, bool) override {}
+    void audioRecorderErrorDidOccur(KTAVAudioRecorder *recorder, const Error &error) override;
+    void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *, bool) override {}
+    void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *recorder) override;
+    bool ownsAudioSession() const override { return true; }
+    bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *recorder) override;
+
+private:
+    /// What the sound of a memo is made of.
+    struct Source {
+        Url url;
+        QVariantList descriptions;
+        double duration = 0;
+        bool operator==(const Source &) const = default;
+    };
+    /// Made off the main thread.
+    struct Loaded {
+        Source source;
+        /// For playing.
+        std::optional<AudioAsset> asset;
+        /// For the first take: the memo's own file. Others wait until it's let go.
+        Url writingURL;
+        Error error;
+    };
+    /// What the recorder writes, from the first take into it until it turns to another one.
+    struct OpenFile {
+        /// The latest one.
+        RecordingTake take;
+        std::shared_ptr<LiveTranscription::Listener> listener;
+        Url writingURL;
+        bool hasFailed = false;
+    };
+    class RemoteControl;
+
+    void load();
+    static Source sourceOf(const Recording &recording);
+    static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
+    static Loaded loadForRecording(const Recording::Pointer &recording);
+    void didLoad(const Loaded &loaded);
+    void followRecording();
+    void recordingDidChange();
+    void settingsDidChange();
+    void applicationWillTerminate();
+    void interruptionWillBegin();
+    void interruptionDidEnd();
+    void end(bool closesFile);
+    void setRunning(bool running);
+    void tellPosition();
+    void reportError(const Error &error, const QString &title = {}, const QString &message = {});
+    /// The calls come on the main thread, while this lives.
+    void observe(const QString &notification, void (RecordingAudioManager::*call)());
+
+    // Recording
+    bool needsWritingURL() const;
+    bool startRecording();
+    bool prepareTake(Error *error);
+    /// Nothing when it can't be opened. A running recorder then keeps its file.
+    std::optional<OpenFile> openFile(const Recording::Pointer &recording, const Url &url, Error *error);
+    bool record(Error *error);
+    void endRecording(bool closesFile);
+    void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);
+    void leaveFile(const Recording::Pointer &recording, OpenFile file);
+    void recorderDurationDidChange();
+    void splitIfNeeded();
+    void goOnInNewRecording(const Recording::Pointer &recording, const Url &url, const QString &title);
+
+    // Playing
+    bool startPlaying();
+    void endPlaying();
+    void playerDidStop();
+    bool skipToRecording(qint64 distance);
+    void performActionForItemEnd();
+    void updateNowPlayingInfo();
+
+    std::weak_ptr<RecordingAudioManagerDelegate> m_delegate;
+    RecordingList::Pointer m_recordingList;
+    Recording::Pointer m_recording;
+    Mode m_mode = PlayingMode;
+    ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;
+    bool m_isRunning = false;
+    /// While nothing runs.
+    double m_position = 0;
+    /// Since the last start.
+    bool m_isPositionSetByHand = false;
+    double m_speedMultiplier = 1;
+    bool m_isNormalizing = false;
+    bool m_isShowingAlert = false;
+
+    bool m_isReady = true, m_startsWhenReady = false;
+    /// Tells the current load from earlier ones.
+    quint64 m_loadNumber = 0;
+    Loaded m_loaded;
+
+    bool m_isInterrupted = false, m_resumesAfterInterruption = false, m_monitorsAfterInterruption = false;
+
+    std::shared_ptr<KTAVAudioRecorder> m_recorder;
+    bool m_isInserting = false;
+    std::optional<OpenFile> m_file;
+    /// Whether a take is running. One split of it is enough.
+    bool m_isTaking = false, m_isSplitting = false;
+    double m_lastTold = 0;
+    /// Takes what the recorder complains of while its caller deals with that.
+    Error *m_recorderError = nullptr;
+    std::shared_ptr<LiveTranscription> m_transcription;
+
+    std::shared_ptr<AudioPlayer> m_player;
+    bool m_isPlaying = false;
+    double m_lastSkipPosition = 0, m_lastSkipTime = -1000;
+
+    std::unique_ptr<RemoteControl> m_remoteControl;
+    std::unique_ptr<SleepInhibitor> m_sleepInhibitor;
+    std::vector<Observation> m_observations, m_recordingObservations;
+};

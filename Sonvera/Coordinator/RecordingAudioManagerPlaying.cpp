@@ -1,0 +1,189 @@
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Coordinator/RemoteControl.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <cmath>
+
+namespace {
+/// Nearer than that to the end means at the end.
+constexpr double AtEnd = 0.1;
+constexpr double HeardAsSame = 0.2;
+} // namespace
+
+bool RecordingAudioManager::startPlaying() {
+    if (!m_player) {
+        m_player = make<AudioPlayer>();
+        const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
+        m_observations.push_back(m_player->observe(u"rate"_qs, [weak](const Change &) {
+            MainLoop::shared().post([weak] {
+                if (const auto self = weak.lock(); self && self->m_isPlaying && self->m_player->rate() == 0)
+                    self->playerDidStop();
+            });
+        }));
+        m_observations.push_back(m_player->observe(u"currentTime"_qs, [weak](const Change &) {
+            if (const auto self = weak.lock(); self && self->m_isPlaying)
+                self->tellPosition();
+        }));
+    }
+    const AudioAsset &asset = *m_loaded.asset;
+    m_player->replaceItem(std::make_unique<RenderGraph>(asset.tracks, asset.format()));
+    if (m_position > m_player->duration().seconds() - AtEnd)
+        m_position = 0;
+    m_player->seek(MediaTime::fromSeconds(m_position, 48000));
+    const auto session = AudioSessionManager::sharedAudioSessionManager();
+    session->audioWillStart(this, AudioCategory::Playback);
+    if (!m_player->setRate(float(m_speedMultiplier))) {
+        const Error error = m_player->error();
+        m_player->replaceItem(nullptr);
+        session->audioDidStop(this);
+        audioLogger()->errorWithError(error);
+        reportError(error ? error : Error::cocoa(CocoaError::FileReadUnknown));
+        return false;
+    }
+    m_isPlaying = true;
+    audioLogger()->info("Audio Manager: Started audio player");
+    setRunning(true);
+    if (m_recording->isReminderActive())
+        m_recording->setReminderActive(false);
+    return true;
+}
+
+void RecordingAudioManager::endPlaying() {
+    if (!m_isPlaying)
+        return;
+    m_position = m_player->currentTime().seconds();
+    m_isPlaying = false;
+    m_player->replaceItem(nullptr);
+    tellPosition();
+}
+
+void RecordingAudioManager::playerDidStop() {
+    const Error error = m_player->error();
+    const bool isAtEnd = !error && m_player->currentTime() >= m_player->duration();
+    end(false);
+    if (error) {
+        audioLogger()->errorWithError(error);
+        reportError(error);
+    } else if (isAtEnd) {
+        performActionForItemEnd();
+    }
+}
+
+void RecordingAudioManager::performActionForItemEnd() {
+    switch (m_actionAtPlaybackEnd) {
+    case RepeatMemo:
+        start();
+        break;
+    case PlayNextMemo:
+        if (skipToNextRecording())
+            start();
+        break;
+    case PlayPreviousMemo:
+        if (skipToPreviousRecording())
+            start();
+        break;
+    case DoNothing:
+        break;
+    }
+}
+
+bool RecordingAudioManager::skipToPreviousBookmark() {
+    if (!m_recording)
+        return false;
+    const double now = MainLoop::shared().uptime();
+    // While playing, the bookmark that was just reached lies behind already.
+    const double from = m_isRunning && now - m_lastSkipTime < 1 ? m_lastSkipPosition : position();
+    const auto bookmark = m_recording->bookmarks()->bookmarkBeforePosition(from);
+    const bool moves = bookmark || position() >= HeardAsSame;
+    m_lastSkipTime = now;
+    m_lastSkipPosition = bookmark ? bookmark->position() : 0;
+    setPosition(m_lastSkipPosition);
+    return moves;
+}
+
+bool RecordingAudioManager::skipToNextBookmark() {
+    if (!m_recording)
+        return false;
+    const auto bookmark = m_recording->bookmarks()->bookmarkAfterPosition(position());
+    const double target = bookmark ? bookmark->position() : duration();
+    const bool moves = bookmark || std::abs(position() - target) >= HeardAsSame;
+    m_lastSkipTime = MainLoop::shared().uptime();
+    m_lastSkipPosition = target;
+    setPosition(target);
+    return moves;
+}
+
+void RecordingAudioManager::previous() {
+    if (!m_recording || position() < 1 || !skipToPreviousBookmark())
+        skipToPreviousRecording();
+}
+
+void RecordingAudioManager::next() {
+    const bool hasBookmark = m_recording && m_recording->bookmarks()->bookmarkAfterPosition(position());
+    if (!hasBookmark || !skipToNextBookmark())
+        skipToNextRecording();
+}
+
+bool RecordingAudioManager::skipToPreviousRecording() {
+    return skipToRecording(-1);
+}
+
+bool RecordingAudioManager::skipToNextRecording() {
+    return skipToRecording(1);
+}
+
+bool RecordingAudioManager::skipToRecording(qint64 distance) {
+    if (!m_recordingList)
+        return false;
+    const qint64 count = m_recordingList->count();
+    qint64 index = distance > 0 ? -1 : count;
+    if (m_recording)
+        index = m_recordingList->indexOfObject(m_recording);
+    const qint64 target = index + distance;
+    if (index == NotFound || target < 0 || target >= count)
+        return false;
+    const bool wasRunning = m_isRunning || m_startsWhenReady;
+    setRecording(m_recordingList->recordingAtIndex(target));
+    if (wasRunning)
+        start();
+    return true;
+}
+
+Bookmark::Pointer RecordingAudioManager::addBookmarkWithOffset(double seconds) {
+    if (!m_recording)
+        return nullptr;
+    return m_recording->bookmarks()->addBookmarkAtPosition(
+        std::clamp(position() - seconds, 0.0, std::max(duration(), 0.0)));
+}
+
+bool RecordingAudioManager::setSpeedMultiplier(double speed) {
+    if (!(speed > 0))
+        return false;
+    if (m_isPlaying && !m_player->setRate(float(speed)))
+        return false;
+    m_speedMultiplier = speed;
+    updateNowPlayingInfo();
+    return true;
+}
+
+void RecordingAudioManager::updateNowPlayingInfo() {
+    if (!m_remoteControl)
+        return;
+    if (!m_recording || !UserDefaults::isRemoteControlButtonsEnabled()) {
+        m_remoteControl->setNowPlaying({});
+        return;
+    }
+    NowPlaying playing{.title = m_recording->title(),
+        .artist = u"Sonvera"_qs,
+        .identifier = m_recording->uid(),
+        .duration = duration(),
+        .rate = m_speedMultiplier,
+        .isRunning = m_isRunning,
+        .isSeekable = !m_isTaking};
+    // The desktop needn't hear of every moment that a recording grows by.
+    if (m_isTaking)
+        playing.duration = std::floor(playing.duration);
+    m_remoteControl->setNowPlaying(playing);
+}

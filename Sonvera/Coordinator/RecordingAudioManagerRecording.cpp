@@ -1,0 +1,391 @@
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Paths.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QUuid>
+
+#include <cmath>
+
+namespace {
+/// So near to the end, a take is appended: always, and where the user hasn't chosen the position.
+constexpr double AtEnd = 0.1, AboutAtEnd = 1;
+constexpr double TimeBetweenNotices = 0.2;
+constexpr double SplitDelay = 0.2;
+/// As amplitude. Below it is no sound that could be evened out.
+constexpr double Faintest = 0.001;
+constexpr int Attempts = 3;
+
+QString newFormat() {
+    return UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
+}
+
+/// Notes where a take into a file of the memo begins that was recorded into before, or is to be.
+void locate(RecordingTake &take, const Recording &recording) {
+    take.recordingDuration = take.lengthInFile = recording.duration();
+    take.positionOfFile = take.offsetInFile = 0;
+    if (take.isOwnFile)
+        return;
+    const QVariantList descriptions = recording.sourceFileDescriptions();
+    qint64 index = descriptions.size() - 1;
+    while (index > 0 && SourceDescription::url(descriptions[index]).lastPathComponent() != take.fileName)
+        --index;
+    take.positionOfFile = recording.playTimeTillFileDescriptionIndex(index);
+    take.offsetInFile = SourceDescription::from(descriptions.value(index));
+    take.lengthInFile = SourceDescription::length(descriptions.value(index));
+}
+
+/// "Room 12" with the number 12 is "Room"; with any other number, the 12 belongs to the title.
+QString withoutNumber(const QString &title, qint64 number) {
+    const QString ending = u' ' + QString::number(number);
+    return number != 0 && title.size() > ending.size() && title.endsWith(ending)
+               ? title.chopped(ending.size())
+               : title;
+}
+} // namespace
+
+bool RecordingAudioManager::needsWritingURL() const {
+    return !m_file && !m_loaded.writingURL && m_recording->duration() <= 0 &&
+           !m_recording->containsSourceFileDescriptions();
+}
+
+bool RecordingAudioManager::startRecording() {
+    const auto session = AudioSessionManager::sharedAudioSessionManager();
+    if (session->recordPermissionState() == -1) {
+        reportError(Error(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::RecordPermissionRefused)),
+            localizedText(u"CantRecordAlertViewTitle"_qs),
+            localizedText(u"Error-RecordPermissionRefused"_qs));
+        return false;
+    }
+    session->audioWillStart(this, AudioCategory::Record);
+    Error error;
+    if (prepareTake(&error) && record(&error))
+        return true;
+    audioLogger()->error("Audio Manager: Failed to start recording");
+    audioLogger()->errorWithError(error);
+    end(true);
+    session->reset();
+    if (AppLifecycle::shared()->state() == AppLifecycle::State::Background)
+        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
+    reportError(error, localizedText(u"CantRecordAlertViewTitle"_qs),
+        error && error.domain() != AVFAudioErrorDomain ? error.localizedDescription()
+                                                       : localizedText(u"CantRecordAlertViewMSG"_qs));
+    return false;
+}
+
+bool RecordingAudioManager::prepareTake(Error *error) {
+    const double duration = m_recording->duration();
+    const bool isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
+    if (isAtEnd)
+        m_isInserting = false;
+    const QVariantList descriptions = m_recording->sourceFileDescriptions();
+    const auto isLast = [&](const RecordingTake &take) {
+        return take.isOwnFile
+                   ? descriptions.isEmpty()
+                   : !descriptions.isEmpty() &&
+                         SourceDescription::url(descriptions.last()).lastPathComponent() == take.fileName;
+    };
+    if (!(isAtEnd && m_file && isLast(m_file->take))) {
+        Url url = m_loaded.writingURL;
+        const bool isOwnFile = bool(url);
+        if (!isOwnFile) {
+            audioLogger()->debug("Audio Manager: Creating a file to store audio");
+            const qint64 index =
+                m_recording->insertFileDescriptionAtPosition(isAtEnd ? duration : m_position);
+            url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
+        }
+        auto file = openFile(m_recording, url, error);
+        if (m_file)
+            leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
+        m_loaded.writingURL = {};
+        if (!file) {
+            if (!isOwnFile)
+                placeTake(m_recording, {.fileName = url.lastPathComponent()}, 0);
+            return false;
+        }
+        file->take.isOwnFile = isOwnFile;
+        if (isOwnFile)
+            file->writingURL = url;
+        m_file = std::move(file);
+    }
+    RecordingTake &take = m_file->take;
+    locate(take, *m_recording);
+    take.isInserting = m_isInserting;
+    take.bookmarksToMove.clear();
+    if (take.isInserting)
+        for (const auto &bookmark :
+            m_recording->bookmarks()->bookmarksAfterPosition(take.position() + AtEnd)->bookmarks())
+            take.bookmarksToMove.append(bookmark->uid());
+    return true;
+}
+
+std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
+    const Recording::Pointer &recording, const Url &url, Error *error) {
+    if (!url) {
+        audioLogger()->error("Audio Manager: Trying to record to nil url");
+        fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        return {};
+    }
+    // Whoever holds the recorder's URL would hold the memo's file, too.
+    const Url place = Url::fromFilePath(url.path(), false);
+    const double rate = recording->sampleRate();
+    const qint64 preset =
+        rate > 0 ? qint64(Recording::qualityFromSampleRate(rate)) : UserDefaults::defaultRecordingQuality();
+    const auto settings = KTAVAudioRecorder::audioSettingsForPreset(
+        preset, place, std::max(1, int(recording->numberOfChannels())));
+    Url backup;
+    if (settings.type != AudioFileSettings::Type::Wav && UserDefaults::isTrashcanEnabled())
+        backup = KT_uniqueFileURLWithName(place.deletingPathExtension().lastPathComponent(), u"wav"_qs,
+            KTNSFileManagerTrash::defaultManager()->baseURL());
+    OpenFile file;
+    file.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    file.take.recordingUid = recording->uid();
+    file.take.fileName = place.lastPathComponent();
+    file.listener = m_transcription->listen(recording);
+    Error closingError;
+    m_recorderError = &closingError;
+    const bool isOpen =
+        m_recorder->setURL(place, backup, settings, LiveTranscription::tapFor(file.listener), error);
+    m_recorderError = nullptr;
+    // It concerns the file so far, not this one.
+    if (closingError && m_file)
+        m_file->hasFailed = true;
+    if (isOpen)
+        return file;
+    LiveTranscription::endAudio(file.listener);
+    return {};
+}
+
+bool RecordingAudioManager::record(Error *error) {
+    const auto session = AudioSessionManager::sharedAudioSessionManager();
+    // From here on, a crash loses nothing.
+    TakeNotes::write(m_recording, m_file->take);
+    const QScopeGuard guard([this] { m_recorderError = nullptr; });
+    for (int attempt = 0; attempt < Attempts; ++attempt) {
+        Error problem;
+        m_recorderError = &problem;
+        // While the user is asked for the permission, it is about to record.
+        if (m_recorder->record() || m_recorder->isRecording()) {
+            m_isTaking = true;
+            m_isSplitting = false;
+            m_recorder->setMeteringEnabled(true);
+            audioLogger()->info("Audio Manager: Started audio recorder");
+            m_recording->setDownloaded(false);
+            setRunning(true);
+            return true;
+        }
+        fail(error, problem ? problem : Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording));
+        audioLogger()->error("Audio Manager: Failed to start recording, retrying");
+        if (attempt == 0) {
+            session->audioDidStop(this);
+            session->reset();
+            session->audioWillStart(this, AudioCategory::Record);
+        }
+    }
+    return false;
+}
+
+void RecordingAudioManager::endRecording(bool closesFile) {
+    if (m_isTaking) {
+        m_recorder->pause();
+        m_isTaking = false;
+        m_recorder->setMeteringEnabled(false);
+        closeTake(m_recording, *m_file, m_recorder->duration());
+        m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
+        tellPosition();
+    }
+    if (!closesFile || !m_file)
+        return;
+    m_recorder->stop();
+    leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
+}
+
+void RecordingAudioManager::closeTake(
+    const Recording::Pointer &recording, OpenFile &file, double fileDuration) {
+    const RecordingEdit edit = placeTake(recording, file.take, fileDuration);
+    file.take.isEmpty = fileDuration <= 0;
+    m_transcription->recordingDidChange(recording, edit, file.listener);
+    recording->commit();
+}
+
+/// After the recorder has closed it.
+void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenFile file) {
+    LiveTranscription::endAudio(file.listener);
+    // Before anybody looks at the file.
+    file.writingURL = {};
+    if (file.hasFailed)
+        TakeNotes::finish(recording, file.take);
+    else
+        TakeNotes::remove(recording, file.take);
+    recording->queueFileInfoDataRecalculation();
+    DispatchQueue::global()->async([backups = m_recorder->backupURLs()] {
+        for (const Url &backup : backups)
+            KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(backup);
+    });
+}
+
+void RecordingAudioManager::recorderDurationDidChange() {
+    if (!m_isTaking)
+        return;
+    splitIfNeeded();
+    const double now = MainLoop::shared().uptime();
+    if (now - m_lastTold < TimeBetweenNotices)
+        return;
+    m_lastTold = now;
+    m_recording->setDuration(duration());
+    m_recorder->updateMeters();
+    const double loudness = std::pow(10, m_recorder->averagePowerForChannel(0) / 20);
+    if (loudness > std::max(m_recording->volume(), Faintest))
+        m_recording->setVolume(loudness);
+    tellPosition();
+    updateNowPlayingInfo();
+}
+
+quint32 RecordingAudioManager::numberOfChannels() const {
+    if (m_mode == RecordingMode && m_file)
+        return quint32(m_recorder->settings().format.channels);
+    return m_recording ? m_recording->numberOfChannels() : 0;
+}
+
+// Long recordings
+
+void RecordingAudioManager::splitIfNeeded() {
+    const double longest = UserDefaults::autoSplitRecordingTime();
+    const double position = this->position();
+    // Where older sound follows, the take belongs to it.
+    if (longest <= 0 || m_isSplitting || !m_recordingList || m_file->take.isInserting ||
+        position < longest + SplitDelay || position < duration() - AtEnd)
+        return;
+    m_isSplitting = true;
+    audioLogger()->info("Audio Manager: Splitting recording");
+    const qint64 number = m_recording->recordingNumber();
+    const QString title = withoutNumber(Recording::titleFromFormat(m_recording->title()), number);
+    DispatchQueue::global()->async(
+        [weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList, former = m_recording, title,
+            number = std::max<qint64>(number, 1) + 1] {
+            const auto recording = list->recordingCreatingRecording();
+            if (!recording)
+                return;
+            recording->setRecordingNumber(number);
+            recording->setTitle(::format("%@ %ld", title, number));
+            recording->setTags(former->tags());
+            recording->setNumberOfChannels(former->numberOfChannels());
+            recording->setSampleRate(former->sampleRate());
+            recording->setFileName(Recording::uniqueFileNameWithExtension(newFormat(), title), false);
+            Error error;
+            const Url url = recording->coordinateWritingURLError(&error);
+            if (error)
+                audioLogger()->errorWithError(error);
+            MainLoop::shared().post([weak, former, recording, url, title] {
+                const auto self = weak.lock();
+                if (self && self->m_isTaking && self->m_recording == former)
+                    self->goOnInNewRecording(recording, url, title);
+                else
+                    recording->deleteFromDatabase();
+            });
+        });
+}
+
+void RecordingAudioManager::goOnInNewRecording(
+    const Recording::Pointer &recording, const Url &url, const QString &title) {
+    Error error;
+    auto file = openFile(recording, url, &error);
+    if (!file) {
+        // It goes on in the old memo.
+        audioLogger()->errorWithError(error);
+        recording->deleteFromDatabase();
+        return;
+    }
+    file->take.isOwnFile = true;
+    file->writingURL = url;
+    TakeNotes::write(recording, file->take);
+    OpenFile formerFile = std::move(*std::exchange(m_file, std::move(file)));
+    const Recording::Pointer former = m_recording;
+    if (former->recordingNumber() == 0) {
+        former->setRecordingNumber(1);
+        former->setTitle(::format("%@ %ld", title, qint64(1)));
+    }
+    closeTake(former, formerFile, m_recorder->formerDuration());
+    leaveFile(former, std::move(formerFile));
+    m_recordingList->addRecording(recording);
+    if (const auto delegate = m_delegate.lock())
+        delegate->recordingAudioManagerWillSplitRecording(this, recording);
+    {
+        const ChangeScope scope(this, recordingKey);
+        m_recording = recording;
+        m_isSplitting = false;
+        followRecording();
+    }
+    updateNowPlayingInfo();
+}
+
+void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) {
+    if (!m_isTaking)
+        return;
+    const ReservedFileName name =
+        Recording::reserveUniqueFileName(newFormat(), Paths::deletingPathExtension(m_recording->fileName()));
+    const Url url = name ? Recording::localReferenceURL().appendingPathComponent(*name) : Url();
+    Error error;
+    auto file = openFile(m_recording, url, &error);
+    if (!file) {
+        // What fits into the old one is still recorded.
+        audioLogger()->errorWithError(error);
+        return;
+    }
+    OpenFile former = std::move(*std::exchange(m_file, std::move(file)));
+    const double length = m_recorder->formerDuration();
+    closeTake(m_recording, former, length);
+    const qint64 index = m_recording->insertFileDescriptionAtPosition(
+        former.take.positionOfFile + length - former.take.offsetInFile);
+    QVariantList descriptions = m_recording->sourceFileDescriptions();
+    SourceDescription::set(
+        descriptions[index], AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url));
+    m_recording->setSourceFileDescriptions(descriptions);
+    RecordingTake &take = m_file->take;
+    locate(take, *m_recording);
+    take.isInserting = former.take.isInserting;
+    take.bookmarksToMove = former.take.bookmarksToMove;
+    TakeNotes::write(m_recording, take);
+    leaveFile(m_recording, std::move(former));
+}
+
+// The recorder
+
+bool RecordingAudioManager::audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) {
+    if (m_isInterrupted)
+        return false;
+    AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record);
+    return true;
+}
+
+void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, const Error &error) {
+    if (m_recorderError) {
+        *m_recorderError = error;
+        return;
+    }
+    const bool isSilence =
+        error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
+    if (!isSilence && m_file) {
+        audioLogger()->error("Audio Manager: Stopped due to error %@", error.localizedDescription());
+        // What the file really holds is found out from the file.
+        m_file->hasFailed = true;
+        if (m_isTaking)
+            end(true);
+    }
+    reportError(error);
+    if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
+        return;
+    if (isSilence)
+        NotificationManager::sharedManager()->scheduleEmptyAudioInputNotification();
+    else
+        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
+}

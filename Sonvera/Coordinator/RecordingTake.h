@@ -1,0 +1,61 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingList.h"
+
+/// One stretch of recording, from a start to the next pause, and where it goes in its memo.
+struct RecordingTake {
+    /// Names its note.
+    QString identifier;
+    QString recordingUid;
+    /// Of what is recorded into: the memo's own file, while it has no other sound, else that of a segment.
+    QString fileName;
+    bool isOwnFile = false;
+    bool isInserting = false;
+    /// Nothing was recorded, so that its file can go.
+    bool isEmpty = false;
+    /// The uids of those behind the place where it's inserted.
+    QStringList bookmarksToMove;
+
+    // What was there before the take, in seconds.
+    /// Where its file's sound begins in the memo.
+    double positionOfFile = 0;
+    /// Where the memo's part of that file begins.
+    double offsetInFile = 0;
+    double lengthInFile = 0;
+    double recordingDuration = 0;
+
+    /// Where it began.
+    double position() const { return positionOfFile + lengthInFile; }
+    /// The memo's, when the file is that long.
+    double recordingDurationFor(double fileDuration) const;
+};
+
+/// What a change of a memo's sound did to its time: a stretch went, and another one came.
+struct RecordingEdit {
+    double position = 0, removedLength = 0, insertedLength = 0;
+};
+
+/// Gives the take its place in the memo, now that its file is that long: what it replaces goes, and bookmarks
+/// behind an insertion move. The caller does the same with the transcript. Any thread.
+RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration);
+
+/// Cuts what went out of the transcript, and leaves room for the words of what came. Not for the main thread.
+void editTranscription(const Recording::Pointer &recording, const RecordingEdit &edit);
+/// The transcript with other words for the stretch that came.
+SVTranscription transcriptionByReplacing(
+    const SVTranscription &transcription, const RecordingEdit &edit, const SVTranscription &replacement);
+
+/// Notes on disk which files are being recorded into, so that a crash loses nothing: the next start finishes
+/// these takes. All of it happens on a queue, in order. Any thread.
+namespace TakeNotes {
+/// Saves the memo's row, too, which has a place for the take.
+void write(const Recording::Pointer &recording, const RecordingTake &take);
+/// Saves the memo's row, then forgets the take, whose file is closed.
+void remove(const Recording::Pointer &recording, const RecordingTake &take);
+/// Repairs the file of a take that broke off, and gives it its place by what it holds.
+void finish(const Recording::Pointer &recording, const RecordingTake &take);
+/// The same for all that a crash has left. Calls on the main thread, with the number of memos concerned.
+void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
+/// Waits until all that is done. Not for the main thread.
+void wait();
+} // namespace TakeNotes

@@ -1,0 +1,142 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+
+#include <QDir>
+
+namespace {
+const std::shared_ptr<DispatchQueue> &queue() {
+    static const auto queue = DispatchQueue::serial(u"Takes"_qs);
+    return queue;
+}
+
+QString folder() {
+    return Containers::library() + u"/Takes"_qs;
+}
+
+QString pathOf(const RecordingTake &take) {
+    return folder() + u'/' + take.identifier + u".plist"_qs;
+}
+
+void forget(const RecordingTake &take) {
+    FileManager::defaultManager().removeItem(pathOf(take));
+}
+
+QVariantMap dictionaryOf(const RecordingTake &take) {
+    return {{u"recording"_qs, take.recordingUid}, {u"file"_qs, take.fileName},
+        {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
+        {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
+        {u"length"_qs, take.lengthInFile}};
+}
+
+RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
+    RecordingTake take;
+    take.identifier = identifier;
+    take.recordingUid = dictionary.value(u"recording"_qs).toString();
+    take.fileName = dictionary.value(u"file"_qs).toString();
+    take.isOwnFile = dictionary.value(u"isOwnFile"_qs).toBool();
+    take.isInserting = dictionary.value(u"isInserting"_qs).toBool();
+    take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_qs).toStringList();
+    take.lengthInFile = dictionary.value(u"length"_qs).toDouble();
+    return take;
+}
+
+Url fileOf(const Recording &recording, const RecordingTake &take) {
+    return take.isOwnFile ? recording.currentURL()
+                          : Recording::localReferenceURL().appendingPathComponent(take.fileName);
+}
+
+/// Nothing when that can't be found out now.
+std::optional<double> repairedDuration(const Url &url, double sampleRate) {
+    if (!KT_fileExistsAtURL(url))
+        return 0;
+    const auto file = RecordingFile::recordingFileWithURL(url);
+    file->setExpectedSampleRate(sampleRate);
+    Error error;
+    if (file->needsRepair() && !file->repairFileAndReturnError(&error) && error)
+        Recording::memosLogger()->errorWithError(error);
+    const QVariant duration =
+        file->loadAudioPropertiesAndReturnError().value(RecordingFileAudioPropertyKeyDuration);
+    if (duration.isValid())
+        return duration.toDouble();
+    // A file that can be read and holds nothing is one thing, a file that can't be read another.
+    return QFile(url.path()).open(QFile::ReadOnly) ? std::optional(0.0) : std::nullopt;
+}
+
+bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
+    const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
+    const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
+    if (!duration)
+        return false;
+    recording->hydrateBookmarks();
+    editTranscription(recording, placeTake(recording, take, *duration));
+    if (!recording->commitRow())
+        return false;
+    forget(take);
+    return true;
+}
+} // namespace
+
+void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &take) {
+    queue()->async([recording, take] {
+        Error error;
+        if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
+            !PropertyList::writeFile(
+                dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) ||
+            (recording->database() && !recording->commitRow(&error)))
+            Recording::memosLogger()->errorWithError(error);
+    });
+}
+
+void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake &take) {
+    queue()->async([recording, take] {
+        // Otherwise the next start has another look.
+        if (recording->database() && !recording->commitRow())
+            return;
+        forget(take);
+        if (take.isEmpty && !take.isOwnFile)
+            FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
+    });
+}
+
+void TakeNotes::finish(const Recording::Pointer &recording, const RecordingTake &take) {
+    queue()->async([recording, take] {
+        if (finishNow(recording, take))
+            recording->queueFileInfoDataRecalculation();
+    });
+}
+
+void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
+    queue()->async([list, completion] {
+        int count = 0;
+        for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
+            const QString path = folder() + u'/' + name;
+            Error error;
+            const RecordingTake take =
+                takeFrom(PropertyList::readFile(path, &error).toMap(), name.chopped(6));
+            const auto recording = list->recordingForUid(take.recordingUid);
+            if (error) {
+                Recording::memosLogger()->errorWithError(error);
+            } else if (recording) {
+                ++count;
+                if (finishNow(recording, take))
+                    recording->queueFileInfoDataRecalculation();
+            } else if (!KT_fileExistsAtURL(
+                           Recording::localReferenceURL().appendingPathComponent(take.fileName))) {
+                // The memo was deleted. With its file still there, it may only be that its list isn't.
+                forget(take);
+            }
+        }
+        MainLoop::shared().post([completion, count] { completion(count); });
+    });
+}
+
+void TakeNotes::wait() {
+    queue()->sync([] {});
+}

@@ -1,0 +1,140 @@
+#pragma once
+
+#include "Platform/Audio/RenderGraph.h"
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numbers>
+
+/// The sound devices of a test program, for the one session that there is.
+inline const std::shared_ptr<SimulatedAudioDevices> &simulatedDevices() {
+    static const auto devices = [] {
+        const auto devices = std::make_shared<SimulatedAudioDevices>();
+        AudioSession::setShared(make<AudioSession>(devices));
+        return devices;
+    }();
+    return devices;
+}
+
+/// A coordinator with a list of its own. The microphone hears a tone of `frequency`.
+class CoordinatorTest : public testing::Test, public RecordingAudioManagerDelegate {
+protected:
+    struct Stretch {
+        double frequency, seconds;
+    };
+
+    CoordinatorTest() {
+        MainLoop::shared().useManualClock();
+        devices->setGenerator([this](float *samples, qint64 frames, qint64, AudioFormat format) {
+            for (qint64 frame = 0; frame < frames; ++frame, ++m_generated) {
+                const double turns = frequency * double(m_generated) / format.sampleRate;
+                std::fill_n(samples + frame * format.channels, format.channels,
+                    float(0.5 * std::sin(2 * std::numbers::pi * turns)));
+            }
+        });
+        UserDefaults::setCompressNewRecordings(false);
+        UserDefaults::setAutoSplitRecordingTime(0);
+        list = make<RecordingListWithDBStorage>(m_folder.filePath(u"memos.sql"_qs));
+        coordinator->setRecordingList(list);
+        coordinator->setDelegate(std::shared_ptr<CoordinatorTest>(std::shared_ptr<void>(), this));
+    }
+    ~CoordinatorTest() override {
+        coordinator->setRecording(nullptr);
+        finishWork();
+        list->closeDatabase();
+    }
+
+    void recordingAudioManagerWillSplitRecording(
+        RecordingAudioManager *, const Recording::Pointer &recording) override {
+        splits.append(recording);
+    }
+    void recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) override {
+        EXPECT_TRUE(MainLoop::shared().isMainThread());
+        errors.append(error);
+    }
+
+    static bool wait(const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(condition, 30);
+    }
+    static void finishWork() {
+        for (int i = 0; i < 4; ++i) {
+            TakeNotes::wait();
+            Recording::fileOperationQueue()->drain();
+            MainLoop::shared().advance(0.2);
+        }
+    }
+    Recording::Pointer newMemo(const QString &title = u"Memo"_qs, const QString &format = u"wav"_qs) {
+        const auto memo = list->addRecording();
+        memo->setTitle(title);
+        memo->setSampleRate(44100);
+        memo->setNumberOfChannels(1);
+        memo->setFileName(Recording::uniqueFileNameWithExtension(format, title), false);
+        return memo;
+    }
+    void load(const Recording::Pointer &memo, RecordingAudioManager::Mode mode) {
+        coordinator->setRecording(memo, mode);
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    }
+    /// The simulated devices may be ahead of the recorder, but not for long.
+    void advance(double seconds) {
+        for (double step; seconds > 0.001; seconds -= step) {
+            step = std::min(seconds, 0.5);
+            const double position = coordinator->position();
+            MainLoop::shared().advance(step);
+            wait([&] {
+                return !coordinator->isRunning() || coordinator->position() < position ||
+                       coordinator->position() > position + step - 0.11;
+            });
+        }
+    }
+    void record(double tone, double seconds) {
+        frequency = tone;
+        ASSERT_TRUE(coordinator->start());
+        advance(seconds);
+        coordinator->pause();
+    }
+    /// What the memo plays, as its tones.
+    static void expectSound(const Recording &memo, const QList<Stretch> &stretches) {
+        QVariantList parts = memo.sourceFileDescriptions();
+        if (parts.isEmpty())
+            parts = {QVariantMap{{u"URL"_qs, QVariant::fromValue(memo.currentURL())}}};
+        Error error;
+        const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
+        ASSERT_TRUE(asset) << qPrintable(error.localizedDescription());
+        RenderGraph graph(asset->tracks, asset->format());
+        const AudioBuffer sound = readAll(graph);
+        const int rate = sound.format().sampleRate;
+        double start = 0;
+        for (const auto &[frequency, seconds] : stretches) {
+            const qint64 from = qint64((start + 0.12) * rate), to = qint64((start + seconds - 0.12) * rate);
+            ASSERT_LE(to, sound.frames()) << frequency;
+            EXPECT_GT(strength(sound, frequency, from, to - from), 0.4) << frequency << " at " << start;
+            start += seconds;
+        }
+        EXPECT_NEAR(double(sound.frames()) / rate, start, 0.15);
+        EXPECT_NEAR(memo.duration(), double(sound.frames()) / rate, 0.05);
+    }
+
+    const std::shared_ptr<SimulatedAudioDevices> devices = simulatedDevices();
+    double frequency = 440;
+    const RecordingAudioManager::Pointer coordinator = make<RecordingAudioManager>();
+    std::shared_ptr<RecordingListWithDBStorage> list;
+    QList<Recording::Pointer> splits;
+    QList<Error> errors;
+
+private:
+    QTemporaryDir m_folder;
+    qint64 m_generated = 0;
+};
