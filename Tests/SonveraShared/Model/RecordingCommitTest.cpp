@@ -10,7 +10,9 @@
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QBuffer>
 #include <QDir>
+#include <QImage>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -208,6 +210,50 @@ TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
     drain();
     EXPECT_FALSE(KT_fileExistsAtURL(own) || KT_fileExistsAtURL(part));
     EXPECT_TRUE(KT_fileExistsAtURL(foreign) && KT_fileExistsAtURL(other->currentURL()));
+}
+
+TEST_F(RecordingCommitTest, EverythingComesBackWithoutTheDatabase) {
+    const auto memo = this->memo(u"a.m4a"_qs, u"Übung"_qs), edited = this->memo(u"b.m4a"_qs);
+    const Url part = file(u"part.m4a"_qs);
+    QBuffer picture;
+    ASSERT_TRUE(picture.open(QBuffer::WriteOnly) && QImage(8, 8, QImage::Format_RGB32).save(&picture, "JPG"));
+    memo->setStar(2);
+    memo->setTags(TagList::stringFromTags({u"work"_qs}));
+    memo->setReminderDate(Date::now().addingSeconds(10000));
+    memo->setBookmarks(
+        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_qs, picture.data())}));
+    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_qs}}));
+    edited->setSourceFileDescriptions({segment(edited->currentURL(), 0.5), segment(part, 0.25)});
+    ASSERT_TRUE(memo->commitSynchronously(true) && edited->commitSynchronously(true));
+    const QVariantMap expected[] = {memo->infoDictionary(), edited->infoDictionary()};
+
+    const QString fresh = folder.filePath(u"fresh.sql"_qs);
+    for (int start = 0; start < 2; ++start) {
+        const auto next = make<RecordingListWithDBStorage>(fresh);
+        const auto scan = next->updateAndAddRecordingsForReferenceLocations();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return scan->isStopped(); }, 60));
+        drain();
+        EXPECT_EQ(next->count(), 2) << start;
+        for (const QVariantMap &information : expected) {
+            const auto again = next->recordingForUid(information.value(u"uid"_qs).toString());
+            ASSERT_TRUE(again);
+            for (const QString &key : information.keys())
+                if (key != u"date")
+                    EXPECT_TRUE(valuesEqual(again->infoDictionary().value(key), information.value(key)))
+                        << qPrintable(key);
+        }
+        const auto again = next->recordingForUid(memo->uid());
+        again->bookmarks();
+        again->transcription();
+        drain();
+        ASSERT_EQ(again->bookmarks()->count(), 1);
+        EXPECT_EQ(again->bookmarks()->bookmarks()[0]->text(), u"Here"_qs);
+        EXPECT_EQ(again->bookmarks()->bookmarks()[0]->imageData(), picture.data());
+        EXPECT_EQ(again->transcription().formattedString(), u"spoken"_qs);
+        for (const QString &text : {u"HERE"_qs, u"Spoken"_qs})
+            EXPECT_EQ(next->recordingUIDsContainingText(text, KTNSProgress::progress()), QSet{memo->uid()});
+        next->closeDatabase();
+    }
 }
 
 TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
