@@ -6,11 +6,14 @@
 #include "InHouseLibrary/Interface/Controls/KTUIImageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
+#include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
 
+#include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
 #include "Platform/Interface/Button.h"
 
 #include <QBoxLayout>
+#include <QMouseEvent>
 #include <QPainter>
 
 namespace {
@@ -117,6 +120,34 @@ const Scene image("controls-image", [](Stage &stage) {
     stage.show(column({whole, part}));
     part->setRealZoomScale(0.5);
     MainLoop::shared().runUntil([&] { return whole->isLoaded() && part->isLoaded(); }, 10);
+});
+
+KTUITimeSelectionSlider *rangeSlider() {
+    auto *slider = new KTUITimeSelectionSlider;
+    slider->setMaximumValue(2892);
+    slider->setRightValue(2045);
+    slider->setLeftValue(463);
+    return slider;
+}
+
+const Scene ranges("controls-range", [](Stage &stage) {
+    auto *dragged = rangeSlider(), *focused = rangeSlider(), *disabled = rangeSlider();
+    disabled->setEnabled(false);
+    auto *choices = new QWidget;
+    auto *row = new QHBoxLayout(choices);
+    row->setContentsMargins(0, 0, 0, 0);
+    for (const char *title : {"5 seconds back", "15 seconds back"})
+        row->addWidget(new Button(title));
+    auto *held = new KTUIViewWithPopup(Button::withIcon("bookmark-plus-fill", "Add bookmark"));
+    held->popupView()->setContentView(choices);
+    stage.show(column({new QWidget, dragged, focused, disabled, new QWidget, held}));
+    stage.wait();
+    const QPointF end(dragged->currentThumbRect().right() - 10, 22);
+    QMouseEvent press(QEvent::MouseButtonPress, end, dragged->mapToGlobal(end), Qt::LeftButton,
+        Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(dragged, &press);
+    focused->leftElement()->setFocus(Qt::TabFocusReason);
+    held->setPopupHidden(false);
 });
 
 } // namespace
