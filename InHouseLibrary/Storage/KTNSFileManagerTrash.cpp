@@ -201,13 +201,17 @@ Url KTNSFileManagerTrash::localURLForFileName(const QString &name) {
 
 Url KTNSFileManagerTrash::urlForTrashingItemAtFileURL(
     const Url &url, const Url &overrideOriginalURL, Error *error) {
+    if (m_trashEnabled)
+        return urlForMovingItemIntoTrash(url, overrideOriginalURL, error);
+    files().removeItem(url.path(), error);
+    return {};
+}
+
+Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
+    const Url &url, const Url &overrideOriginalURL, Error *error) {
     Error reason;
     if (KT_attributesOfItemAtURL(url, &reason).isEmpty()) {
         fail(error, reason);
-        return {};
-    }
-    if (!m_trashEnabled) {
-        files().removeItem(url.path(), error);
         return {};
     }
     const Url folder = baseURL();

@@ -37,6 +37,9 @@ public:
     /// when trashing is off and the item was removed.
     Url urlForTrashingItemAtFileURL(
         const Url &url, const Url &overrideOriginalURL = {}, Error *error = nullptr);
+    /// Whether trashing is on or off. Null only on failure.
+    Url urlForMovingItemIntoTrash(
+        const Url &url, const Url &overrideOriginalURL = {}, Error *error = nullptr);
     bool registerItemAtFileURL(const Url &url, const Url &originalURL = {}, Error *error = nullptr) {
         return bool(urlForTrashingItemAtFileURL(url, originalURL, error));
     }

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingList.h"
 
@@ -26,10 +27,13 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
             isDone = true;
             return;
         }
-        if (file.usesTrash)
-            KT_trashItemAtURL(url, nullptr, &error);
-        else
+        const auto trash = KTNSFileManagerTrash::defaultManager();
+        if (file.trash == FileRemoval::Never)
             FileManager::defaultManager().removeItem(url.path(), &error);
+        else if (file.trash == FileRemoval::Always)
+            trash->urlForMovingItemIntoTrash(url, {}, &error);
+        else
+            trash->urlForTrashingItemAtFileURL(url, {}, &error);
         isDone = !KT_fileExistsAtURL(url);
     };
     coordinator.write(

@@ -343,7 +343,7 @@ int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {
     for (const FileRemoval &file : files)
         if (result == SQLITE_DONE)
             result = run("INSERT OR REPLACE INTO removals (path,uid,usesTrash) VALUES(?,?,?)", {}, file.path,
-                file.uid, file.usesTrash);
+                file.uid, int(file.trash));
     return result;
 }
 
@@ -401,7 +401,8 @@ QList<FileRemoval> RecordingDatabase::removals() {
     const std::lock_guard lock(m_mutex);
     QList<FileRemoval> files;
     const int result = m_connection->run("SELECT path,uid,usesTrash FROM removals", [&](sqlite3_stmt *row) {
-        files.append({textIn(row, 0), textIn(row, 1), sqlite3_column_int(row, 2) > 0});
+        files.append({textIn(row, 0), textIn(row, 1),
+            FileRemoval::Trash(std::clamp(sqlite3_column_int(row, 2), 0, 2))});
     });
     succeeded(result, "Error: failed to read the files to be removed with message '%s'.", nullptr);
     return files;

@@ -16,7 +16,9 @@ struct FileRemoval {
     /// The memo's. A file that carries another one by the time it's looked at has taken the place of the one
     /// that was meant, and stays.
     QString uid;
-    bool usesTrash = true;
+    /// Always: also where the user has switched the trash off.
+    enum Trash { Never, AsUsual, Always };
+    Trash trash = AsUsual;
 };
 
 /// The cache of all memos: one row each, so that the list can be shown, sorted and searched without opening

@@ -234,7 +234,9 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
             return url == destination || incomplete.contains(url);
         });
         for (FileRemoval &own : file.replaced)
-            own.usesTrash = options.useTrashcan || !incomplete.isEmpty();
+            own.trash = !incomplete.isEmpty() ? FileRemoval::Always
+                        : options.useTrashcan ? FileRemoval::AsUsual
+                                              : FileRemoval::Never;
     } else {
         setBookmarks(bookmarksForRecordingDescriptions(*copies, options.playbackRate));
         qint64 origin = 0;

@@ -96,15 +96,15 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
 TEST_F(RecordingDatabaseTest, NotesFilesTogetherWithTheRowsChange) {
     const auto database = RecordingDatabase::open(path);
     RecordingRow row = *database->insertRow({}, Date(1));
-    ASSERT_TRUE(database->updateRow(row, {}, {}, {{u"/a"_qs, u"1"_qs, false}}));
+    ASSERT_TRUE(database->updateRow(row, {}, {}, {{u"/a"_qs, u"1"_qs, FileRemoval::Never}}));
     ASSERT_TRUE(database->removeRow(row.primaryKey, {{u"/b"_qs, u"2"_qs}}));
     Error error;
     EXPECT_FALSE(database->updateRow(row, {}, {}, {{u"/c"_qs, {}}}, &error));
     EXPECT_TRUE(error.isNoSuchFile());
     const auto files = RecordingDatabase::open(path)->removals();
     ASSERT_EQ(files.size(), 2);
-    EXPECT_TRUE(files[0].path == u"/a"_qs && files[0].uid == u"1"_qs && !files[0].usesTrash);
-    EXPECT_TRUE(files[1].usesTrash);
+    EXPECT_TRUE(files[0].path == u"/a"_qs && files[0].uid == u"1"_qs && files[0].trash == FileRemoval::Never);
+    EXPECT_TRUE(files[1].trash == FileRemoval::AsUsual);
     EXPECT_TRUE(database->forgetRemoval(u"/a"_qs));
     EXPECT_EQ(database->removals().size(), 1);
     EXPECT_TRUE(database->rows(true).isEmpty());
