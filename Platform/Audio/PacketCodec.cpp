@@ -2,10 +2,10 @@
 
 #include "Platform/Audio/AacBitRates.h"
 #include "Platform/Audio/AacFile.h"
-#include "Platform/Audio/AacJoint.h"
 #include "Platform/Audio/Mp3File.h"
 #include "Platform/Audio/Mp3Writer.h"
 #include "Platform/Audio/PacketDecoder.h"
+#include "Platform/Audio/PacketJoint.h"
 
 #include <algorithm>
 #include <limits>
@@ -58,7 +58,7 @@ public:
         return result;
     }
     double mismatch(const QByteArray &before, const QByteArray &after, const float *expected) const override {
-        return AacJoint::mismatch(m_configuration, before, after, m_format, expected);
+        return PacketJoint::mismatch(m_configuration, before, after, m_format, expected);
     }
     std::unique_ptr<PacketSource> open(const std::shared_ptr<AudioFileReader> &file) const override {
         // The first two bytes tell all but extensions, which would show in the format.
@@ -170,7 +170,7 @@ public:
         AudioBuffer heard;
         for (const QByteArray &frame : mp3Frames(stream))
             heard = decoder.decode(frame);
-        return AacJoint::difference(heard, m_settings.format, packetFrames(), expected);
+        return PacketJoint::difference(heard, m_settings.format, packetFrames(), expected);
     }
     std::unique_ptr<PacketSource> open(const std::shared_ptr<AudioFileReader> &file) const override {
         const auto header = file->packetCount() ? Mp3Header::read(file->storedPacket(0)) : std::nullopt;

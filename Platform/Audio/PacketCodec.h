@@ -22,9 +22,7 @@ public:
 };
 
 /// A compression whose packets all have the same length, and may come from several encodings. Any thread.
-///
-/// Packet i and the one before it together make the frames from i * packetFrames() on, each with a part of
-/// itself. So where packets of two encodings meet, both sides must hold the same sound there.
+/// See PacketJoint.h for where they meet.
 class PacketCodec {
 public:
     /// For new files of these settings; null where they can't be filled with packets, as for a constant bit

@@ -47,7 +47,8 @@ public:
     // until then, whatever had that name stays.
     //
     // What the settings leave open (a sample rate or channel count of 0) is taken from the sources. Where
-    // these have the format that is asked for, their sound isn't encoded again, except around the cuts.
+    // these have the format that is asked for, their sound isn't encoded again, except around the cuts;
+    // behind a cut it may then play up to 13 ms earlier or later.
 
     static KTNSProgress::Pointer convertAsset(const AudioAsset &asset, const Url &writingToURL,
         const AudioFileSettings &settings, const Completion &completionHandler);

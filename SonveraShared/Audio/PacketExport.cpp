@@ -1,6 +1,6 @@
 #include "SonveraShared/Audio/PacketExport.h"
 
-#include "Platform/Audio/AacJoint.h"
+#include "Platform/Audio/PacketJoint.h"
 
 #include <algorithm>
 #include <deque>
@@ -39,7 +39,7 @@ std::vector<PacketExport::Stretch> PacketExport::plan() const {
     for (const Copy &copy : m_copies) {
         encodeUpTo(copy.first);
         // At a joint its sound must still go on for all the places that are tried.
-        next = copy.end < m_packetCount ? copy.end - AacJoint::Places : m_packetCount;
+        next = copy.end < m_packetCount ? copy.end - PacketJoint::Places : m_packetCount;
         plan.push_back({.first = copy.first, .end = next, .copy = &copy});
     }
     encodeUpTo(m_packetCount);
@@ -80,9 +80,9 @@ bool PacketExport::run(const QString &path, KTNSProgress &progress, Error *error
 
 /// Gets the sound of a stretch, with what its joints need, and has it encoded.
 bool PacketExport::render(Stretch &stretch, Error *error) {
-    const qint64 firstPacket = std::max<qint64>(stretch.first - AacJoint::WarmUp - 1, 0);
+    const qint64 firstPacket = std::max<qint64>(stretch.first - PacketJoint::WarmUp - 1, 0);
     stretch.soundStart = firstPacket * m_packetFrames + m_codec.priming();
-    const qint64 end = std::min((stretch.end + AacJoint::Places + LookAhead) * m_packetFrames, m_end);
+    const qint64 end = std::min((stretch.end + PacketJoint::Places + LookAhead) * m_packetFrames, m_end);
     const auto sound = std::make_shared<AudioBuffer>(m_format, std::max<qint64>(end - stretch.soundStart, 0));
     const auto placeOf = [&](qint64 frame) { return sound->samples(frame - stretch.soundStart); };
 
@@ -127,8 +127,8 @@ QByteArray PacketExport::packet(Stretch &stretch, qint64 index, Error *error) co
 bool PacketExport::join(Stretch &before, Stretch &after, Error *error) const {
     Error failure;
     const Stretch &heard = before.copy ? after : before;
-    const qint64 end = std::min(after.first + AacJoint::Places, m_packetCount);
-    const qint64 joint = AacJoint::best(after.first, end, [&](qint64 index) {
+    const qint64 end = std::min(after.first + PacketJoint::Places, m_packetCount);
+    const qint64 joint = PacketJoint::best(after.first, end, [&](qint64 index) {
         // Behind the end it's silent.
         AudioBuffer expected(m_format, m_packetFrames);
         const qint64 frame = index * m_packetFrames - heard.soundStart;

@@ -3,8 +3,8 @@
 #include "MPEG4/Document.h"
 #include "MPEG4/Track.h"
 #include "Platform/Audio/AacBitRates.h"
-#include "Platform/Audio/AacJoint.h"
 #include "Platform/Audio/AudioBuffer.h"
+#include "Platform/Audio/PacketJoint.h"
 
 #include <algorithm>
 #include <chrono>
@@ -130,7 +130,7 @@ bool Mpeg4SoundWriter::begin(Error *error) {
         return false;
     qint64 packet = (m_position + m_priming) / packetFrames;
     m_latestJoint = std::max<qint64>(packet - 1, 0);
-    qint64 first = std::max<qint64>(packet - AacJoint::Places - AacJoint::WarmUp, 0);
+    qint64 first = std::max<qint64>(packet - PacketJoint::Places - PacketJoint::WarmUp, 0);
     m_packets.clear();
     // The encoder's first packet stands before the first frame.
     m_next = first - 1;
@@ -152,7 +152,7 @@ double Mpeg4SoundWriter::mismatch(const QByteArray &before, const QByteArray &af
     m_old->seek(packet * packetFrames - m_priming);
     if (before.isNull() || after.isNull() || m_old->read(expected.samples(), packetFrames) < 0)
         return std::numeric_limits<double>::max();
-    return AacJoint::mismatch(m_old->decoderConfiguration(), before, after, m_format, expected.samples());
+    return PacketJoint::mismatch(m_old->decoderConfiguration(), before, after, m_format, expected.samples());
 }
 
 /// Once the first new packets are there, finds the one that follows the old ones best.
@@ -160,11 +160,11 @@ bool Mpeg4SoundWriter::dropLeadIn(Error *error) {
     if (!m_latestJoint || m_next + m_packets.size() <= *m_latestJoint)
         return true;
     Error failure;
-    const qint64 latest = *m_latestJoint, earliest = std::max<qint64>(latest - AacJoint::Places + 1, 1);
+    const qint64 latest = *m_latestJoint, earliest = std::max<qint64>(latest - PacketJoint::Places + 1, 1);
     const auto mismatchAt = [&](qint64 packet) {
         return mismatch(m_old->storedPacket(packet - 1, &failure), m_packets[packet - m_next].data, packet);
     };
-    const qint64 best = latest ? AacJoint::best(earliest, latest + 1, mismatchAt) : 0;
+    const qint64 best = latest ? PacketJoint::best(earliest, latest + 1, mismatchAt) : 0;
     if (failure)
         return fail(error, failure);
     m_packets.remove(0, best - m_next);
@@ -176,7 +176,7 @@ bool Mpeg4SoundWriter::dropLeadIn(Error *error) {
 /// Finds the old packet that follows the new ones best, and drops the new ones from there on.
 bool Mpeg4SoundWriter::cutAtJoint(qint64 earliest, Error *error) {
     Error failure;
-    const qint64 best = AacJoint::best(earliest, earliest + AacJoint::Places, [&](qint64 packet) {
+    const qint64 best = PacketJoint::best(earliest, earliest + PacketJoint::Places, [&](qint64 packet) {
         return mismatch(m_packets[packet - 1 - m_next].data, m_old->storedPacket(packet, &failure), packet);
     });
     if (failure)
@@ -190,7 +190,7 @@ bool Mpeg4SoundWriter::end(Error *error) {
         return true;
     qint64 joint = (m_position + m_priming + packetFrames - 1) / packetFrames;
     // The encoder looks ahead, too.
-    qint64 oldEnd = (joint + AacJoint::Places + 2) * packetFrames - m_priming;
+    qint64 oldEnd = (joint + PacketJoint::Places + 2) * packetFrames - m_priming;
     bool isEnd = oldEnd >= m_old->length();
     bool isEncoded =
         m_position >= m_old->length() || encodeOld(m_position, std::min(oldEnd, m_old->length()), error);

@@ -127,7 +127,7 @@ TEST_F(AudioFileExportTest, EncodesInStretchesAsWellAsInOneGo) {
 
 TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
     const AudioFormat format{44100, 1};
-    const AudioBuffer sound = speech(format, 60);
+    const AudioBuffer sound = speech(format, 30);
     saveSound(folder.filePath("b.wav"), speech(format, 4));
     for (const char *type : {"m4a", "mp3"}) {
         SCOPED_TRACE(type);
@@ -147,13 +147,13 @@ TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
             int encoded;
         } cases[] = {
             {"whole", {piece(a)}, {}, 0},
-            {"appended", {piece(a), piece(b)}, {60}, 190},
+            {"appended", {piece(a), piece(b)}, {30}, 190},
             {"put before", {piece(b), piece(a)}, {4}, 190},
-            {"removed", {piece(a, 0, 20.1234), piece(a, 30.777, 29.223)}, {20.1234}, 16},
-            {"inserted", {piece(a, 0, 20.1234), piece(b), piece(a, 20.1234, 39.8766)}, {20.1234, 24.1234},
+            {"removed", {piece(a, 0, 10.1234), piece(a, 15.777, 14.223)}, {10.1234}, 16},
+            {"inserted", {piece(a, 0, 10.1234), piece(b), piece(a, 10.1234, 19.8766)}, {10.1234, 14.1234},
                 210},
-            {"trimmed", {piece(a, 5.4321, 50)}, {}, 1},
-            {"only split", {piece(a, 0, 20.1234), piece(a, 20.1234, 39.8766)}, {}, 0},
+            {"trimmed", {piece(a, 5.4321, 20)}, {}, 1},
+            {"only split", {piece(a, 0, 10.1234), piece(a, 10.1234, 19.8766)}, {}, 0},
         };
         for (const auto &[name, list, cuts, encoded] : cases) {
             SCOPED_TRACE(name);

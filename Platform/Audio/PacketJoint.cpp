@@ -1,11 +1,11 @@
-#include "Platform/Audio/AacJoint.h"
+#include "Platform/Audio/PacketJoint.h"
 
 #include "Platform/Audio/AacDecoder.h"
 
 #include <cmath>
 #include <limits>
 
-double AacJoint::difference(
+double PacketJoint::difference(
     const AudioBuffer &heard, AudioFormat format, qint64 frames, const float *expected) {
     if (heard.format() != format || heard.frames() != frames)
         return std::numeric_limits<double>::max();
@@ -15,8 +15,8 @@ double AacJoint::difference(
     return sum;
 }
 
-double AacJoint::mismatch(const QByteArray &configuration, const QByteArray &before, const QByteArray &after,
-    AudioFormat format, const float *expected) {
+double PacketJoint::mismatch(const QByteArray &configuration, const QByteArray &before,
+    const QByteArray &after, AudioFormat format, const float *expected) {
     const auto decoder = AacDecoder::create(configuration);
     if (!decoder)
         return std::numeric_limits<double>::max();
@@ -24,7 +24,7 @@ double AacJoint::mismatch(const QByteArray &configuration, const QByteArray &bef
     return difference(decoder->decode(after), format, AacEncoder::FramesInPacket, expected);
 }
 
-qint64 AacJoint::best(qint64 first, qint64 end, const std::function<double(qint64 packet)> &mismatch) {
+qint64 PacketJoint::best(qint64 first, qint64 end, const std::function<double(qint64 packet)> &mismatch) {
     qint64 best = first;
     double least = std::numeric_limits<double>::max();
     for (qint64 packet = first; packet < end; ++packet)
