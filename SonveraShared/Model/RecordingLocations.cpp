@@ -10,6 +10,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
@@ -155,11 +156,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     // Another device should see what this one shows.
     saveFile(hold);
     const auto container = CloudContainer::shared();
-    const Url cloud = ubiquitousReferenceURL();
-    if (!container || !cloud)
+    if (!container || !isCloudFolderInReach())
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
-    if (!FileManager::defaultManager().createFolder(cloud.path(), true, {}, error))
-        return false;
     {
         // Until it's there: whoever asks, or starts after a crash, looks where the file is.
         const std::lock_guard lock(monitor());

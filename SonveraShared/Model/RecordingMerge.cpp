@@ -262,27 +262,19 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
 
 bool Recording::readExtras(Unsaved &extras, Error *error) {
     hydrateBookmarks();
+    Error problem;
     {
         const std::lock_guard lock(monitor());
         if (m_areBookmarksHydrated)
             extras.bookmarks = m_bookmarkElements;
+        else
+            problem = Error::cocoa(CocoaError::FileReadUnknown);
         if (m_transcriptionChanges.areUnsaved())
             extras.transcription = m_dirtyTranscription;
     }
-    if (fileName().isEmpty() || (extras.bookmarks && extras.transcription))
-        return true;
-    Error problem;
-    const auto read = [&](const Url &url) {
-        const auto file = RecordingFile::recordingFileWithURL(url);
-        if (!extras.transcription)
-            extras.transcription = SVTranscription::transcriptionWithMP4Subtitle(
-                file->loadTranscriptionAndReturnError(&problem));
-        if (!extras.bookmarks)
-            if (const auto bookmarks = file->loadBookmarksAndReturnError(&problem))
-                extras.bookmarks = bookmarks->array();
-    };
-    FileCoordinator(filePresenter()).read(currentURL(), 0, read, &problem);
-    // Some formats have no room for them.
+    if (!extras.transcription)
+        extras.transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
+    // Some formats have no room for one.
     return !problem || problem.domain() == RecordingFileErrorDomain || fail(error, problem);
 }
 

@@ -45,7 +45,8 @@ struct Expected {
 
 } // namespace
 
-/// The program that is killed: makes, renames and deletes memos, and notes each step before and after it.
+/// The program that is killed: makes, renames, converts and deletes memos, and notes each step before and
+/// after it.
 TEST(KilledProgram, DISABLED_ChangesMemos) {
     const QString home = qEnvironmentVariable(homeVariable);
     ASSERT_FALSE(home.isEmpty());
@@ -75,6 +76,11 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
             list->eraseAndRemoveRecording(memo);
             finishWork();
             note("deleted", memo);
+        } else if (random() % 3 == 0) {
+            note("converting", memo);
+            memo->convertToAAC(0);
+            finishWork();
+            note("converted", memo);
         } else {
             memo->setTitle(u"Title-%1-%2"_qs.arg(::getpid()).arg(number));
             note("renaming", memo);
@@ -154,5 +160,5 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         }
         list->closeDatabase();
     }
-    EXPECT_GT(steps, 100);
+    EXPECT_GT(steps, 50);
 }

@@ -12,9 +12,12 @@
 #include "Tests/Support/SoundFiles.h"
 
 #include <QDir>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
+
+#include <sys/mount.h>
 
 using namespace SourceDescription;
 
@@ -120,28 +123,131 @@ TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
     EXPECT_EQ(uids.size(), 10);
 }
 
-TEST_F(RecordingMergeTest, AFullDiskCostsNothing) {
+TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
     const auto memo = this->memo(u"Memo"_qs);
     append(memo, sound);
+    const auto bookmarks = BookmarkList::listWithBookmarks(
+        {Bookmark::bookmarkWithPosition(0.5, u"a"_qs), Bookmark::bookmarkWithPosition(1.5, u"b"_qs)});
+    memo->setBookmarks(bookmarks);
+    memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}, {1.2, 0.3, u"two"_qs}}));
+    memo->setTranscriptionType(2);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    // One that hasn't loaded them yet.
+    list = make<RecordingListWithDBStorage>(path);
+    const auto again = list->recordingForUid(memo->uid());
+    again->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+    drain();
+    const auto file = RecordingFile::recordingFileWithURL(again->currentURL());
+    EXPECT_EQ(again->format(), u"wav"_qs);
+    ASSERT_TRUE(file->loadBookmarksAndReturnError());
+    EXPECT_EQ(file->loadBookmarksAndReturnError()->joinedText(), bookmarks->joinedText());
+    EXPECT_EQ(SVTranscription::transcriptionWithMP4Subtitle(file->loadTranscriptionAndReturnError())
+                  .formattedString(),
+        u"One two"_qs);
+
+    // A part of it as a new memo, twice as fast.
+    const auto part = list->addRecordingMergingRecordingDescriptions(
+        again->recordingDescriptionsChangingPosition(1, 1, false), {.playbackRate = 2, .format = u"m4a"_qs},
+        u"Part"_qs);
+    ASSERT_TRUE(part);
+    drain();
+    EXPECT_EQ(files(), (QStringList{u"Memo.wav"_qs, u"Part.m4a"_qs}));
+    EXPECT_NEAR(part->duration(), 0.5, 0.03);
+    ASSERT_EQ(part->bookmarks()->count(), 1);
+    EXPECT_NEAR(part->bookmarks()->bookmarkAtIndex(0)->position(), 0.25, 0.001);
+    part->transcription();
+    drain();
+    EXPECT_EQ(part->transcription().formattedString(), u"two"_qs);
+    EXPECT_EQ(part->transcriptionType(), 2);
+}
+
+TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
+    const auto memo = this->memo(u"Memo"_qs);
+    const QString damaged = folder.filePath(u"damaged.m4a"_qs);
+    QFile file(damaged);
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(5000, 'x')));
+    file.close();
+    append(memo, sound);
+    append(memo, damaged);
+    const QStringList before = files();
     const QVariantList segments = memo->sourceFileDescriptions();
-    int count = 0;
-    {
-        const FailingFileWrites counting(0);
-        auto copy = list->addRecordingMergingRecordingDescriptions(segments, {.format = u"m4a"_qs}, u"x"_qs);
+    memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+    drain();
+    EXPECT_EQ(files(), before);
+    EXPECT_EQ(memo->sourceFileDescriptions(), segments);
+    ASSERT_EQ(alerts.size(), 1);
+    ASSERT_EQ(alerts[0].actions.size(), 1);
+
+    alerts.takeFirst().actions[0].run();
+    drain();
+    EXPECT_TRUE(alerts.isEmpty());
+    EXPECT_NEAR(memo->duration(), 2, 0.05);
+    const QString left = url(segments[2]).lastPathComponent();
+    EXPECT_EQ(files(), (QStringList{left, memo->fileName()}));
+}
+
+TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
+    const auto memo = this->memo(u"Memo"_qs);
+    append(memo, sound);
+    const QStringList before = files();
+    const QVariantList segments = memo->sourceFileDescriptions();
+    int failures = 0;
+    for (int n = 1; memo->containsSourceFileDescriptions(); n += 1 + n / 8, ++failures) {
+        ASSERT_LT(n, 5000);
+        ASSERT_EQ(files(), before) << n;
+        ASSERT_EQ(memo->sourceFileDescriptions(), segments) << n;
+        const FailingFileWrites full(n);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
         drain();
-        count = counting.count();
+    }
+    EXPECT_GT(failures, 10);
+    EXPECT_NEAR(memo->duration(), 2, 0.05);
+    EXPECT_EQ(decodedSoundOf(memo->currentURL().path()).isEmpty(), false);
+}
+
+TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
+    const QString disk = folder.filePath(u"disk"_qs), wav = folder.filePath(u"sound.wav"_qs);
+    ASSERT_TRUE(QDir().mkdir(disk));
+    if (::mount("none", disk.toUtf8().constData(), "tmpfs", 0, "size=8m") != 0)
+        GTEST_SKIP() << "No right to mount";
+    const QByteArray home = qgetenv("SONVERA_HOME");
+    const auto restored = qScopeGuard([&] {
+        list = nullptr;
+        drain();
+        qputenv("SONVERA_HOME", home);
+        Containers::reset();
+        ::umount2(disk.toUtf8().constData(), MNT_DETACH);
+    });
+    qputenv("SONVERA_HOME", disk.toUtf8());
+    Containers::reset();
+    list = make<RecordingListWithDBStorage>(disk + u"/recordingsdb.sql"_qs);
+    makeSoundFile(wav, 3);
+    QList<Recording::Pointer> memos;
+    for (int i = 0; i < 10; ++i) {
+        memos.append(memo(u"Memo"_qs));
+        append(memos.last(), wav);
     }
     const QStringList before = files();
-    for (int n = 1; n < 60; ++n) {
-        {
-            const FailingFileWrites full(n);
-            memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
-            drain();
-        }
-        if (memo->sourceFileDescriptions().isEmpty())
-            break;
-        ASSERT_EQ(memo->sourceFileDescriptions(), segments) << n;
-        ASSERT_EQ(files(), before) << n;
+    ASSERT_EQ(before.size(), 20);
+    QFile ballast(disk + u"/ballast"_qs);
+    ASSERT_TRUE(ballast.open(QFile::WriteOnly | QFile::Unbuffered));
+    while (ballast.write(QByteArray(4096, 'x')) == 4096)
+        continue;
+    const auto mergeAll = [&] {
+        for (const auto &memo : memos)
+            memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+        drain();
+    };
+    mergeAll();
+    EXPECT_EQ(files(), before);
+    EXPECT_EQ(alerts.size(), 10);
+    ballast.remove();
+    // There is room for some at a time.
+    for (int round = 0; round < 10 && files().size() > 10; ++round)
+        mergeAll();
+    EXPECT_EQ(files().size(), 10);
+    for (const auto &memo : memos) {
+        EXPECT_NEAR(memo->duration(), 2, 0.01);
+        EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_qs], memo->uid());
     }
-    Q_UNUSED(count)
 }

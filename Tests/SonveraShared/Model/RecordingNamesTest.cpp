@@ -2,6 +2,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
@@ -16,7 +17,7 @@
 namespace {
 
 QStringList filesIn(const Url &folder) {
-    return QDir(folder.path()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+    return QDir(folder.path()).entryList(QDir::Files, QDir::Name);
 }
 
 class RecordingNamesTest : public testing::Test {
@@ -111,6 +112,8 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
 
     const CloudForTest cloud;
     cloud->save(u"Memo.m4a"_qs, "x");
+    EXPECT_FALSE(memo->makeRecordingUbiquitous());
+    ASSERT_TRUE(claimCloudFolder());
     const Url cloudFolder = Recording::ubiquitousReferenceURL();
     memo->setSourceFileDescriptions({QVariantMap{{u"URL"_qs, QVariant::fromValue(memo->currentURL())}}});
     ASSERT_TRUE(memo->makeRecordingUbiquitous(&error)) << qPrintable(error.localizedDescription());

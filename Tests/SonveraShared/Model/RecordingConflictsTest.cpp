@@ -1,0 +1,128 @@
+// Labels: threads
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedCloud.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class RecordingConflictsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        makeSoundFile(sound, 1);
+        list->setUseiCloud(true);
+        memo->setTitle(u"Memo"_qs);
+        EXPECT_TRUE(QFile::copy(sound, cloud->documentsURL().path() + u"/Memo.m4a"_qs));
+        memo->setFileName(u"Memo.m4a"_qs, true);
+        memo->recalculateFileInfoData();
+        memo->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.2, u"here"_qs)}));
+        EXPECT_TRUE(memo->commitSynchronously(true));
+    }
+    void TearDown() override {
+        drain();
+        QDir(Recording::documentsReferencePath()).removeRecursively();
+        Containers::reset();
+    }
+    void drain() const {
+        for (int i = 0; i < 3; ++i) {
+            memo->presentedItemQueue()->drain();
+            Recording::fileOperationQueue()->drain();
+            RecordingList::listOperationQueue()->drain();
+            MainLoop::shared().runPending();
+        }
+    }
+    /// What another device has saved at the same time.
+    void saveVersion(const QString &soundFile, const QString &bookmark) const {
+        const QString path = folder.filePath(u"version.m4a"_qs);
+        QFile::remove(path);
+        EXPECT_TRUE(QFile::copy(soundFile, path));
+        const auto file = RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false));
+        EXPECT_TRUE(file->saveMetadata({{u"title"_qs, u"Memo"_qs}, {u"uid"_qs, memo->uid()}}));
+        EXPECT_TRUE(file->saveBookmarks(
+            *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, bookmark)})));
+        QFile version(path);
+        EXPECT_TRUE(version.open(QFile::ReadOnly));
+        cloud->saveConflict(memo->currentURL(), version.readAll());
+    }
+
+    const CloudForTest cloud;
+    const QTemporaryDir folder;
+    const QString sound = folder.filePath(u"sound.m4a"_qs);
+    const RecordingListWithDBStorage::Pointer list =
+        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    const Recording::Pointer memo = list->addRecording();
+};
+
+} // namespace
+
+TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) {
+    const QString longer = folder.filePath(u"longer.m4a"_qs), other = folder.filePath(u"other.m4a"_qs);
+    makeSoundFile(longer, 2);
+    makeSoundFile(other, 1, {u"-af"_qs, u"volume=0.5"_qs});
+    saveVersion(sound, u"there"_qs);
+    saveVersion(longer, u"x"_qs);
+    saveVersion(other, u"x"_qs);
+    memo->checkForConflicts();
+    drain();
+    EXPECT_EQ(memo->bookmarks()->count(), 2);
+    EXPECT_EQ(list->count(), 3);
+    EXPECT_NEAR(memo->duration(), 1, 0.05);
+    EXPECT_TRUE(cloud->unresolvedConflictVersions(memo->currentURL()).isEmpty());
+}
+
+TEST_F(RecordingConflictsTest, AVersionThatCantBeCopiedStays) {
+    const QString longer = folder.filePath(u"longer.m4a"_qs);
+    makeSoundFile(longer, 2);
+    saveVersion(longer, u"x"_qs);
+    {
+        const FailingFileWrites full(1);
+        memo->checkForConflicts();
+        memo->presentedItemQueue()->drain();
+    }
+    EXPECT_EQ(cloud->unresolvedConflictVersions(memo->currentURL()).size(), 1);
+    EXPECT_TRUE(QDir(Recording::documentsReferencePath()).entryList(QDir::Files).isEmpty());
+    memo->checkForConflicts();
+    drain();
+    EXPECT_EQ(list->count(), 2);
+}
+
+TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
+    const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
+    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"Theirs"_qs}, {u"star"_qs, 2}}));
+    ASSERT_TRUE(file->saveBookmarks(
+        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, u"theirs"_qs)})));
+    QFile touched(memo->currentURL().path());
+    ASSERT_TRUE(touched.open(QFile::ReadWrite) &&
+                touched.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime));
+    touched.close();
+    memo->bookmarks()->addBookmarkAtPosition(0.8);
+    Recording::fileOperationQueue()->async([this] { memo->presentedItemDidChange(); });
+    drain();
+    EXPECT_EQ(memo->title(), u"Theirs"_qs);
+    EXPECT_EQ(memo->star(), 2);
+    EXPECT_GE(memo->bookmarks()->count(), 2);
+}
+
+TEST_F(RecordingConflictsTest, FollowsAMove) {
+    memo->presentedItemDidMove(cloud->documentsURL().appendingPathComponent(u"New.m4a"_qs));
+    EXPECT_EQ(memo->fileName(), u"New.m4a"_qs);
+    EXPECT_TRUE(memo->isCurrentURLUbiquitous());
+    const Url trash = cloud->documentsURL().appendingPathComponent(u".Trash"_qs, true);
+    cloud->signIn({});
+    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_qs));
+    EXPECT_EQ(list->count(), 1);
+    cloud->signIn(u"somebody"_qs);
+    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_qs));
+    EXPECT_EQ(list->count(), 0);
+}
