@@ -73,6 +73,11 @@ bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
 
 void Recording::takeFromFile(const QVariantMap &dictionary) {
     QVariantMap news = dictionary;
+    // A memo's file says all of it: what it lacks was taken away on another device.
+    if (dictionary.contains(RecordingFileMetadataKeyUID))
+        for (const QString &key : {tagsKey, reminderDateKey, QStringLiteral("sourceFileDescriptions")})
+            if (!news.contains(key))
+                news.insert(key, nullValue());
     {
         const std::lock_guard lock(monitor());
         // What the user has changed and the file doesn't have yet stays, and is saved next.

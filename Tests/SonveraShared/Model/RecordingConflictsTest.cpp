@@ -2,6 +2,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -98,8 +99,12 @@ TEST_F(RecordingConflictsTest, AVersionThatCantBeCopiedStays) {
 }
 
 TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
+    memo->setTags(u"\"tag\""_qs);
+    memo->setReminderDate(Date::now().addingSeconds(1000));
+    ASSERT_TRUE(memo->commitSynchronously(true));
     const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
-    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"Theirs"_qs}, {u"star"_qs, 2}}));
+    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"Theirs"_qs}, {u"star"_qs, 2}, {u"tags"_qs, nullValue()},
+        {u"reminderDate"_qs, nullValue()}}));
     ASSERT_TRUE(file->saveBookmarks(
         *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, u"theirs"_qs)})));
     QFile touched(memo->currentURL().path());
@@ -111,6 +116,7 @@ TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
     drain();
     EXPECT_EQ(memo->title(), u"Theirs"_qs);
     EXPECT_EQ(memo->star(), 2);
+    EXPECT_TRUE(memo->tags().isEmpty() && !memo->reminderDate());
     EXPECT_GE(memo->bookmarks()->count(), 2);
 }
 

@@ -94,6 +94,8 @@ TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     Recording::fileOperationQueue()->drain();
     for (const QString &name : names)
         EXPECT_EQ(QFile::exists(Recording::absoluteFilePathFor(name)), name != names[2]) << qPrintable(name);
+    list->closeDatabase();
+    Recording::fileOperationQueue()->drain();
 }
 
 TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
