@@ -129,6 +129,7 @@ void RecordingAudioManager::setRecording(const Recording::Pointer &recording, Mo
 
 void RecordingAudioManager::followRecording() {
     m_recordingObservations.clear();
+    m_bookmarks = nullptr;
     if (!m_recording)
         return;
     for (const QString &key : {Recording::volumeKey, Recording::fileNameKey, Recording::durationKey,
@@ -142,6 +143,14 @@ void RecordingAudioManager::followRecording() {
                         self->recordingDidChange();
                 });
             }));
+    m_bookmarks = m_recording->bookmarks();
+    m_recordingObservations.push_back(
+        m_bookmarks->observe(KTNSSortedArrayArrayKey, [this](const Change &) { bookmarksDidChange(); }));
+}
+
+void RecordingAudioManager::bookmarksDidChange() {
+    if (m_file && m_file->take.isOwnFile)
+        TakeNotes::keepBookmarks(m_recording);
 }
 
 void RecordingAudioManager::recordingDidChange() {
@@ -181,8 +190,7 @@ void RecordingAudioManager::load() {
         return;
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
                                        mode = m_mode, isNormalizing = m_isNormalizing, number] {
-        // A take of this memo may be waiting to be finished.
-        TakeNotes::wait();
+        TakeNotes::finishEarlier(recording);
         recording->hydrate();
         recording->hydrateBookmarks();
         const Loaded loaded =
@@ -324,6 +332,9 @@ void RecordingAudioManager::end(bool closesFile) {
     endPlaying();
     AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
     setRunning(false);
+    // Loading finishes it.
+    if (std::exchange(m_hasLeftTake, false))
+        load();
 }
 
 void RecordingAudioManager::setRunning(bool running) {
@@ -398,8 +409,10 @@ void RecordingAudioManager::interruptionDidEnd() {
 }
 
 void RecordingAudioManager::applicationWillTerminate() {
+    const Recording::Pointer recording = m_recording;
     stop();
-    TakeNotes::wait();
+    if (recording)
+        TakeNotes::finishEarlier(recording);
 }
 
 void RecordingAudioManager::settingsDidChange() {

@@ -156,6 +156,7 @@ private:
     void didLoad(const Loaded &loaded);
     void followRecording();
     void recordingDidChange();
+    void bookmarksDidChange();
     void settingsDidChange();
     void applicationWillTerminate();
     void interruptionWillBegin();
@@ -192,6 +193,8 @@ private:
     std::weak_ptr<RecordingAudioManagerDelegate> m_delegate;
     RecordingList::Pointer m_recordingList;
     Recording::Pointer m_recording;
+    /// Its own list, which stays the same one while this holds it.
+    BookmarkList::Pointer m_bookmarks;
     Mode m_mode = PlayingMode;
     ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;
     bool m_isRunning = false;
@@ -215,6 +218,8 @@ private:
     std::optional<OpenFile> m_file;
     /// Whether a take is running. One split of it is enough.
     bool m_isTaking = false, m_isSplitting = false;
+    /// A file broke off.
+    bool m_hasLeftTake = false;
     double m_lastTold = 0;
     /// Takes what the recorder complains of while its caller deals with that.
     Error *m_recorderError = nullptr;

@@ -95,7 +95,7 @@ bool RecordingAudioManager::skipToPreviousBookmark() {
     const double now = MainLoop::shared().uptime();
     // While playing, the bookmark that was just reached lies behind already.
     const double from = m_isRunning && now - m_lastSkipTime < 1 ? m_lastSkipPosition : position();
-    const auto bookmark = m_recording->bookmarks()->bookmarkBeforePosition(from);
+    const auto bookmark = m_bookmarks->bookmarkBeforePosition(from);
     const bool moves = bookmark || position() >= HeardAsSame;
     m_lastSkipTime = now;
     m_lastSkipPosition = bookmark ? bookmark->position() : 0;
@@ -106,7 +106,7 @@ bool RecordingAudioManager::skipToPreviousBookmark() {
 bool RecordingAudioManager::skipToNextBookmark() {
     if (!m_recording)
         return false;
-    const auto bookmark = m_recording->bookmarks()->bookmarkAfterPosition(position());
+    const auto bookmark = m_bookmarks->bookmarkAfterPosition(position());
     const double target = bookmark ? bookmark->position() : duration();
     const bool moves = bookmark || std::abs(position() - target) >= HeardAsSame;
     m_lastSkipTime = MainLoop::shared().uptime();
@@ -121,7 +121,7 @@ void RecordingAudioManager::previous() {
 }
 
 void RecordingAudioManager::next() {
-    const bool hasBookmark = m_recording && m_recording->bookmarks()->bookmarkAfterPosition(position());
+    const bool hasBookmark = m_recording && m_bookmarks->bookmarkAfterPosition(position());
     if (!hasBookmark || !skipToNextBookmark())
         skipToNextRecording();
 }
@@ -154,7 +154,7 @@ bool RecordingAudioManager::skipToRecording(qint64 distance) {
 Bookmark::Pointer RecordingAudioManager::addBookmarkWithOffset(double seconds) {
     if (!m_recording)
         return nullptr;
-    return m_recording->bookmarks()->addBookmarkAtPosition(
+    return m_bookmarks->addBookmarkAtPosition(
         std::clamp(position() - seconds, 0.0, std::max(duration(), 0.0)));
 }
 

@@ -122,8 +122,7 @@ bool RecordingAudioManager::prepareTake(Error *error) {
     take.isInserting = m_isInserting;
     take.bookmarksToMove.clear();
     if (take.isInserting)
-        for (const auto &bookmark :
-            m_recording->bookmarks()->bookmarksAfterPosition(take.position() + AtEnd)->bookmarks())
+        for (const auto &bookmark : m_bookmarks->bookmarksAfterPosition(take.position() + AtEnd)->bookmarks())
             take.bookmarksToMove.append(bookmark->uid());
     return true;
 }
@@ -222,10 +221,12 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
     LiveTranscription::endAudio(file.listener);
     // Before anybody looks at the file.
     file.writingURL = {};
-    if (file.hasFailed)
-        TakeNotes::finish(recording, file.take);
-    else
+    if (file.hasFailed) {
+        TakeNotes::leave(file.take);
+        m_hasLeftTake = true;
+    } else {
         TakeNotes::remove(recording, file.take);
+    }
     recording->queueFileInfoDataRecalculation();
     DispatchQueue::global()->async([backups = m_recorder->backupURLs()] {
         for (const Url &backup : backups)

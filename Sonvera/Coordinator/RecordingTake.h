@@ -52,10 +52,13 @@ namespace TakeNotes {
 void write(const Recording::Pointer &recording, const RecordingTake &take);
 /// Saves the memo's row, then forgets the take, whose file is closed.
 void remove(const Recording::Pointer &recording, const RecordingTake &take);
-/// Repairs the file of a take that broke off, and gives it its place by what it holds.
-void finish(const Recording::Pointer &recording, const RecordingTake &take);
-/// The same for all that a crash has left. Calls on the main thread, with the number of memos concerned.
+/// A memo's own file takes no bookmarks while it's recorded into. Until it does, they are kept beside it.
+void keepBookmarks(const Recording::Pointer &recording);
+/// Leaves a take whose file broke off to the calls below.
+void leave(const RecordingTake &take);
+// They repair the file, and give the take its place by what it holds.
+/// For all that a crash has left. Calls on the main thread, with the number of memos concerned.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
-/// Waits until all that is done. Not for the main thread.
-void wait();
+/// For one memo, on which nobody else works; also waits for all of the above. Not for the main thread.
+void finishEarlier(const Recording::Pointer &recording);
 } // namespace TakeNotes

@@ -24,6 +24,12 @@ QString pathOf(const RecordingTake &take) {
     return folder() + u'/' + take.identifier + u".plist"_qs;
 }
 
+/// Takes whose files are open. The queue's own.
+QSet<QString> &openTakes() {
+    static QSet<QString> identifiers;
+    return identifiers;
+}
+
 void forget(const RecordingTake &take) {
     FileManager::defaultManager().removeItem(pathOf(take));
 }
@@ -59,14 +65,35 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     const auto file = RecordingFile::recordingFileWithURL(url);
     file->setExpectedSampleRate(sampleRate);
     Error error;
-    if (file->needsRepair() && !file->repairFileAndReturnError(&error) && error)
+    if (file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
         Recording::memosLogger()->errorWithError(error);
+        // Such as for want of room.
+        if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
+            return {};
+    }
     const QVariant duration =
         file->loadAudioPropertiesAndReturnError().value(RecordingFileAudioPropertyKeyDuration);
     if (duration.isValid())
         return duration.toDouble();
     // A file that can be read and holds nothing is one thing, a file that can't be read another.
     return QFile(url.path()).open(QFile::ReadOnly) ? std::optional(0.0) : std::nullopt;
+}
+
+/// Those that have a note although nobody records them.
+QList<RecordingTake> leftTakes() {
+    QList<RecordingTake> takes;
+    for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
+        const QString identifier = name.chopped(6);
+        if (openTakes().contains(identifier))
+            continue;
+        Error error;
+        const QVariant note = PropertyList::readFile(folder() + u'/' + name, &error);
+        if (error)
+            Recording::memosLogger()->errorWithError(error);
+        else
+            takes.append(takeFrom(note.toMap(), identifier));
+    }
+    return takes;
 }
 
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
@@ -85,6 +112,7 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
 
 void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &take) {
     queue()->async([recording, take] {
+        openTakes().insert(take.identifier);
         Error error;
         if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
             !PropertyList::writeFile(
@@ -94,36 +122,37 @@ void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &
     });
 }
 
+void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
+    queue()->async([recording] { Recording::setBookmarks(recording->bookmarks(), recording->fileName()); });
+}
+
 void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake &take) {
     queue()->async([recording, take] {
+        openTakes().remove(take.identifier);
         // Otherwise the next start has another look.
         if (recording->database() && !recording->commitRow())
             return;
         forget(take);
+        if (take.isOwnFile)
+            Recording::fileOperationQueue()->async([recording] {
+                // The file has them now; those beside it would come back when the last one is deleted.
+                if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
+                    Recording::deleteAllBookmarksForFileNamed(recording->fileName(), false);
+            });
         if (take.isEmpty && !take.isOwnFile)
             FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
     });
 }
 
-void TakeNotes::finish(const Recording::Pointer &recording, const RecordingTake &take) {
-    queue()->async([recording, take] {
-        if (finishNow(recording, take))
-            recording->queueFileInfoDataRecalculation();
-    });
+void TakeNotes::leave(const RecordingTake &take) {
+    queue()->async([identifier = take.identifier] { openTakes().remove(identifier); });
 }
 
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
     queue()->async([list, completion] {
         int count = 0;
-        for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
-            const QString path = folder() + u'/' + name;
-            Error error;
-            const RecordingTake take =
-                takeFrom(PropertyList::readFile(path, &error).toMap(), name.chopped(6));
-            const auto recording = list->recordingForUid(take.recordingUid);
-            if (error) {
-                Recording::memosLogger()->errorWithError(error);
-            } else if (recording) {
+        for (const RecordingTake &take : leftTakes()) {
+            if (const auto recording = list->recordingForUid(take.recordingUid)) {
                 ++count;
                 if (finishNow(recording, take))
                     recording->queueFileInfoDataRecalculation();
@@ -137,6 +166,10 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
     });
 }
 
-void TakeNotes::wait() {
-    queue()->sync([] {});
+void TakeNotes::finishEarlier(const Recording::Pointer &recording) {
+    queue()->sync([&] {
+        for (const RecordingTake &take : leftTakes())
+            if (take.recordingUid == recording->uid() && finishNow(recording, take))
+                recording->queueFileInfoDataRecalculation();
+    });
 }

@@ -35,7 +35,8 @@ protected:
         double frequency, seconds;
     };
 
-    CoordinatorTest() {
+    /// By default with a new database.
+    explicit CoordinatorTest(const QString &database = {}) {
         MainLoop::shared().useManualClock();
         devices->setGenerator([this](float *samples, qint64 frames, qint64, AudioFormat format) {
             for (qint64 frame = 0; frame < frames; ++frame, ++m_generated) {
@@ -46,9 +47,10 @@ protected:
         });
         UserDefaults::setCompressNewRecordings(false);
         UserDefaults::setAutoSplitRecordingTime(0);
-        list = make<RecordingListWithDBStorage>(m_folder.filePath(u"memos.sql"_qs));
+        list = make<RecordingListWithDBStorage>(
+            database.isEmpty() ? m_folder.filePath(u"memos.sql"_qs) : database);
         coordinator->setRecordingList(list);
-        coordinator->setDelegate(std::shared_ptr<CoordinatorTest>(std::shared_ptr<void>(), this));
+        coordinator->setDelegate(std::shared_ptr<CoordinatorTest>(m_life, this));
     }
     ~CoordinatorTest() override {
         coordinator->setRecording(nullptr);
@@ -66,11 +68,11 @@ protected:
     }
 
     static bool wait(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 30);
+        return MainLoop::shared().runUntil(condition, 10);
     }
     static void finishWork() {
         for (int i = 0; i < 4; ++i) {
-            TakeNotes::wait();
+            TakeNotes::finishEarlier(make<Recording>());
             Recording::fileOperationQueue()->drain();
             MainLoop::shared().advance(0.2);
         }
@@ -105,26 +107,37 @@ protected:
         advance(seconds);
         coordinator->pause();
     }
-    /// What the memo plays, as its tones.
-    static void expectSound(const Recording &memo, const QList<Stretch> &stretches) {
+    /// What the memo plays, as its tones. One of 0 seconds fills what the others leave; answers how long it
+    /// is.
+    static double expectSound(const Recording &memo, QList<Stretch> stretches) {
         QVariantList parts = memo.sourceFileDescriptions();
         if (parts.isEmpty())
             parts = {QVariantMap{{u"URL"_qs, QVariant::fromValue(memo.currentURL())}}};
         Error error;
         const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
-        ASSERT_TRUE(asset) << qPrintable(error.localizedDescription());
+        EXPECT_TRUE(asset) << qPrintable(error.localizedDescription());
+        if (!asset)
+            return 0;
         RenderGraph graph(asset->tracks, asset->format());
         const AudioBuffer sound = readAll(graph);
         const int rate = sound.format().sampleRate;
+        double rest = double(sound.frames()) / rate;
+        for (const Stretch &stretch : stretches)
+            rest -= stretch.seconds;
+        for (Stretch &stretch : stretches)
+            if (stretch.seconds == 0)
+                stretch.seconds = rest;
         double start = 0;
         for (const auto &[frequency, seconds] : stretches) {
             const qint64 from = qint64((start + 0.12) * rate), to = qint64((start + seconds - 0.12) * rate);
-            ASSERT_LE(to, sound.frames()) << frequency;
-            EXPECT_GT(strength(sound, frequency, from, to - from), 0.4) << frequency << " at " << start;
+            const bool isThere = from < to && to <= sound.frames();
+            EXPECT_TRUE(isThere && strength(sound, frequency, from, to - from) > 0.4)
+                << frequency << " Hz at " << start << " of " << double(sound.frames()) / rate;
             start += seconds;
         }
         EXPECT_NEAR(double(sound.frames()) / rate, start, 0.15);
         EXPECT_NEAR(memo.duration(), double(sound.frames()) / rate, 0.05);
+        return rest;
     }
 
     const std::shared_ptr<SimulatedAudioDevices> devices = simulatedDevices();
@@ -135,6 +148,7 @@ protected:
     QList<Error> errors;
 
 private:
+    const std::shared_ptr<int> m_life = std::make_shared<int>();
     QTemporaryDir m_folder;
     qint64 m_generated = 0;
 };

@@ -1,6 +1,6 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
-#include "SonveraShared/Model/SourceDescriptions.h"
+#include "Tests/Support/FailingFileWrites.h"
 
 using Mode = RecordingAudioManager::Mode;
 
@@ -68,4 +68,220 @@ TEST_F(RecordingAudioManagerTest, PlaysAndMoves) {
     advance(2);
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_NEAR(coordinator->position(), 5, 0.1);
+}
+
+TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
+    UserDefaults::setAutoSplitRecordingTime(3);
+    const auto memo = newMemo(u"Room 12"_qs);
+    memo->setTags(u"tag"_qs);
+    load(memo, Mode::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    for (const int count : {1, 2}) {
+        advance(3.5);
+        ASSERT_TRUE(wait([&] { return splits.size() == count; }));
+    }
+    advance(1);
+    coordinator->stop();
+    finishWork();
+    EXPECT_EQ(coordinator->recording(), splits.last());
+    double length = 0;
+    int number = 0;
+    for (const auto &part : QList<Recording::Pointer>{memo} + splits) {
+        EXPECT_EQ(part->title(), u"Room 12 %1"_qs.arg(++number));
+        EXPECT_EQ(part->tags(), u"tag"_qs);
+        EXPECT_EQ(part->sampleRate(), 44100);
+        EXPECT_TRUE(list->containsObject(variantOf(part)));
+        length += expectSound(*part, {{440, 0}});
+    }
+    EXPECT_NEAR(length, 8, 0.05) << "nothing is lost between them";
+
+    // A take that is put into a long memo belongs there.
+    load(memo, Mode::RecordingMode);
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(500, 5);
+    finishWork();
+    EXPECT_EQ(splits.size(), 2);
+    EXPECT_EQ(coordinator->recording(), memo);
+}
+
+TEST_F(RecordingAudioManagerTest, GoesOnAfterAnInterruptionUnlessTheUserSaysOtherwise) {
+    const auto memo = newMemo(), other = newMemo(u"Other"_qs);
+    const struct {
+        const char *name;
+        std::function<void()> does;
+        bool resumes;
+    } cases[] = {
+        {"nothing", [] {}, true},
+        {"pause", [&] { coordinator->pause(); }, false},
+        {"stop", [&] { coordinator->stop(); }, false},
+        {"another memo", [&] { coordinator->setRecording(other, Mode::RecordingMode); }, false},
+    };
+    for (const Mode mode : {Mode::RecordingMode, Mode::PlayingMode}) {
+        for (const auto &[name, does, resumes] : cases) {
+            SCOPED_TRACE(name);
+            load(memo, mode);
+            ASSERT_TRUE(coordinator->start());
+            advance(1);
+            devices->interrupt();
+            MainLoop::shared().advance(0.1);
+            EXPECT_FALSE(coordinator->isRunning());
+            does();
+            devices->endInterruption(true);
+            MainLoop::shared().advance(0.1);
+            EXPECT_EQ(coordinator->isRunning(), resumes);
+            coordinator->stop();
+            finishWork();
+        }
+    }
+    EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    devices->setRecordPermission(RecordPermission::Denied);
+    EXPECT_FALSE(coordinator->start());
+    devices->setRecordPermission(RecordPermission::Granted);
+    record(300, 3);
+    coordinator->stop();
+    devices->refuse(SimulatedAudioDevices::Operation::Open, Error::posix(EIO));
+    EXPECT_FALSE(coordinator->start());
+    ASSERT_EQ(errors.size(), 2);
+    for (const Error &error : errors) {
+        EXPECT_EQ(error.localizedDescription(), u"Can’t record"_qs);
+        EXPECT_FALSE(error.userInfo().value(RecoverySuggestionKey).toString().isEmpty());
+    }
+    devices->refuse(SimulatedAudioDevices::Operation::Open, {});
+    finishWork();
+    expectSound(*memo, {{300, 3}});
+    record(500, 2);
+    coordinator->stop();
+    finishWork();
+    expectSound(*memo, {{300, 3}, {500, 2}});
+}
+
+TEST_F(RecordingAudioManagerTest, KeepsWhatWasRecordedWhenSomethingFails) {
+    std::unique_ptr<FailingFileWrites> full;
+    const struct {
+        const char *name;
+        std::function<void()> happens;
+    } cases[] = {
+        {"full disk", [&] { full = std::make_unique<FailingFileWrites>(1); }},
+        {"device", [&] { devices->failStreams(Error::posix(EIO)); }},
+    };
+    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+        UserDefaults::setCompressNewRecordings(format == u"m4a");
+        for (const auto &[name, happens] : cases) {
+            SCOPED_TRACE(qPrintable(name + format));
+            const auto memo = newMemo(u"Memo"_qs, format);
+            load(memo, Mode::RecordingMode);
+            record(300, 3);
+            coordinator->setPosition(1);
+            coordinator->setInserting(true);
+            frequency = 500;
+            ASSERT_TRUE(coordinator->start());
+            advance(3);
+            happens();
+            MainLoop::shared().advance(0.3);
+            ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
+            EXPECT_EQ(errors.size(), 1);
+            errors.clear();
+            MainLoop::shared().advance(0.3);
+            finishWork();
+            full.reset();
+            // What the recorder couldn't finish, the next load does.
+            load(memo, Mode::PlayingMode);
+            finishWork();
+            EXPECT_GT(expectSound(*memo, {{300, 1}, {500, 0}, {300, 2}}), 2);
+        }
+    }
+}
+
+TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(2);
+    ASSERT_TRUE(coordinator->start());
+    for (int i = 0; i < 2; ++i) {
+        advance(2);
+        coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+    }
+    advance(2);
+    coordinator->stop();
+    finishWork();
+    EXPECT_EQ(memo->sourceFileDescriptions().size(), 5);
+    EXPECT_NEAR(expectSound(*memo, {{300, 1}, {300, 0}, {300, 3}}), 6, 0.02);
+    EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), 8, 0.02);
+}
+
+TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
+    list->setRecordingsSortingType(1);
+    const auto first = newMemo(u"1"_qs), second = newMemo(u"2"_qs);
+    for (const auto &memo : {second, first}) {
+        load(memo, Mode::RecordingMode);
+        record(300, 10);
+    }
+    coordinator->setRecording(nullptr);
+    coordinator->next();
+    EXPECT_EQ(coordinator->recording(), first);
+    coordinator->setRecording(nullptr);
+    coordinator->previous();
+    EXPECT_EQ(coordinator->recording(), second);
+
+    load(first, Mode::PlayingMode);
+    coordinator->setPosition(3);
+    EXPECT_EQ(coordinator->addBookmarkWithOffset(0)->position(), 3);
+    EXPECT_EQ(coordinator->addBookmarkWithOffset(5)->position(), 0);
+    coordinator->setPosition(6);
+    coordinator->addBookmarkWithOffset(0);
+    coordinator->setPosition(8);
+    ASSERT_TRUE(coordinator->start());
+    advance(0.5);
+    coordinator->previous();
+    advance(0.3);
+    coordinator->previous();
+    EXPECT_NEAR(coordinator->position(), 3, 0.1) << "not the same one again";
+    coordinator->next();
+    EXPECT_NEAR(coordinator->position(), 6, 0.1);
+    coordinator->next();
+    EXPECT_EQ(coordinator->recording(), second);
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); })) << "as the one before did";
+    coordinator->previous();
+    EXPECT_EQ(coordinator->recording(), first) << "less than a second into a memo";
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+
+    EXPECT_TRUE(coordinator->setSpeedMultiplier(2));
+    advance(2);
+    EXPECT_NEAR(coordinator->position(), 4, 0.6);
+    const struct {
+        RecordingAudioManager::ActionAtPlaybackEnd action;
+        Recording::Pointer from, to;
+        bool runs;
+    } ends[] = {
+        {RecordingAudioManager::DoNothing, first, first, false},
+        {RecordingAudioManager::RepeatMemo, first, first, true},
+        {RecordingAudioManager::PlayNextMemo, first, second, true},
+        {RecordingAudioManager::PlayNextMemo, second, second, false},
+        {RecordingAudioManager::PlayPreviousMemo, second, first, true},
+    };
+    for (const auto &[action, from, to, runs] : ends) {
+        SCOPED_TRACE(action);
+        load(from, Mode::PlayingMode);
+        EXPECT_EQ(coordinator->speedMultiplier(), 1);
+        coordinator->setActionAtPlaybackEnd(action);
+        coordinator->setPosition(9.5);
+        ASSERT_TRUE(coordinator->start());
+        ASSERT_TRUE(wait([&] {
+            MainLoop::shared().advance(0.04);
+            return !coordinator->isRunning() || coordinator->position() < 9;
+        }));
+        if (runs)
+            EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
+        EXPECT_EQ(coordinator->isRunning(), runs);
+        EXPECT_EQ(coordinator->recording(), to);
+    }
 }

@@ -1,0 +1,107 @@
+#include "Platform/Files/Containers.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include <QProcess>
+
+#include <csignal>
+#include <unistd.h>
+
+using Mode = RecordingAudioManager::Mode;
+
+namespace {
+constexpr const char *homeVariable = "KILLED_PROGRAM_HOME", *stepVariable = "KILLED_PROGRAM_STEP";
+
+QString useHome(const QString &home) {
+    qputenv("SONVERA_HOME", home.toUtf8());
+    Containers::reset();
+    return home + u"/memos.sql"_qs;
+}
+} // namespace
+
+class KilledRecording : public CoordinatorTest {
+protected:
+    explicit KilledRecording(const QString &home = qEnvironmentVariable(homeVariable))
+        : CoordinatorTest(home.isEmpty() ? QString() : useHome(home)) {}
+};
+
+/// The program that is killed: records four seconds of 300 Hz, then four others.
+TEST_F(KilledRecording, DISABLED_Records) {
+    const QString step = qEnvironmentVariable(stepVariable);
+    const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
+    UserDefaults::setCompressNewRecordings(step.endsWith(u"m4a"));
+    load(memo, Mode::RecordingMode);
+    const auto go = [&](double tone, double seconds) {
+        frequency = tone;
+        ASSERT_TRUE(coordinator->start());
+        advance(seconds);
+    };
+    if (step.startsWith(u"record")) {
+        go(300, 4);
+    } else {
+        record(300, 4);
+        memo->bookmarks()->addBookmarkAtPosition(3);
+        memo->commit();
+        if (!step.startsWith(u"append"))
+            coordinator->stop();
+        finishWork();
+        coordinator->setInserting(step.startsWith(u"insert"));
+        if (!step.startsWith(u"append"))
+            coordinator->setPosition(1);
+        go(500, 4);
+        if (step.startsWith(u"pause"))
+            coordinator->pause();
+    }
+    // The notes of what is being done are given a moment, not that of the next save.
+    TakeNotes::finishEarlier(make<Recording>());
+    ::kill(::getpid(), SIGKILL);
+}
+
+TEST(KilledProgram, KeepsWhatWasRecorded) {
+    class Next : public KilledRecording {
+    public:
+        explicit Next(const QString &home)
+            : KilledRecording(home) {}
+        void TestBody() override {}
+        using CoordinatorTest::expectSound;
+        using CoordinatorTest::finishWork;
+        using CoordinatorTest::list;
+        using CoordinatorTest::Stretch;
+    };
+    const struct {
+        QString step;
+        QList<Next::Stretch> sound;
+        bool movesBookmark = false;
+    } cases[] = {
+        {u"record"_qs, {{300, 0}}},
+        {u"append"_qs, {{300, 4}, {500, 0}}},
+        {u"overwrite"_qs, {{300, 1}, {500, 0}}},
+        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
+        {u"pause"_qs, {{300, 1}, {500, 0}}},
+    };
+    for (const auto &[step, sound, movesBookmark] : cases) {
+        for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+            SCOPED_TRACE(qPrintable(step + u' ' + format));
+            const QTemporaryDir home;
+            QProcess program;
+            auto environment = QProcessEnvironment::systemEnvironment();
+            environment.insert(QString::fromLatin1(homeVariable), home.path());
+            environment.insert(QString::fromLatin1(stepVariable), step + u' ' + format);
+            program.setProcessEnvironment(environment);
+            program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
+                {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
+            ASSERT_TRUE(program.waitForFinished());
+            ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
+
+            Next next(home.path());
+            next.finishWork();
+            ASSERT_EQ(next.list->count(), 1);
+            const auto memo = next.list->recordingAtIndex(0);
+            const double length = next.expectSound(*memo, sound);
+            EXPECT_GT(length, 3);
+            memo->hydrateBookmarks();
+            for (const auto &bookmark : memo->bookmarks()->bookmarks())
+                EXPECT_NEAR(bookmark->position(), movesBookmark ? 3 + length : 3, 0.05);
+            EXPECT_EQ(memo->bookmarks()->count(), step == u"record" ? 0 : 1);
+        }
+    }
+}

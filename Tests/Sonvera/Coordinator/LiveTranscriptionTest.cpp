@@ -1,0 +1,125 @@
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Kernel/NotificationCenter.h"
+
+using Mode = RecordingAudioManager::Mode;
+
+namespace {
+/// Hears one word for each second, and tells when the test says so.
+class Recognizer : public SVSpeechRecognizer {
+public:
+    class Request : public SVSpeechAudioBufferRecognitionRequest {
+    public:
+        void appendAudioPCMBuffer(const AudioBuffer &buffer) override {
+            EXPECT_FALSE(hasEnded);
+            seconds = seconds + double(buffer.frames()) / buffer.format().sampleRate;
+        }
+        void endAudio() override { hasEnded = true; }
+        std::atomic<double> seconds = 0;
+        std::atomic<bool> hasEnded = false;
+        ResultHandler handler;
+        QString word;
+    };
+    class Task : public SVSpeechRecognitionTask {
+    public:
+        KTNSProgress::Pointer progress() const override { return m_progress; }
+        Date startDate() const override { return Date(0); }
+
+    private:
+        const KTNSProgress::Pointer m_progress = KTNSProgress::progress();
+    };
+
+    SVSpeechAudioBufferRecognitionRequest::Pointer audioBufferRequest() override { return make<Request>(); }
+    SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
+        const SVSpeechAudioBufferRecognitionRequest::Pointer &request,
+        const ResultHandler &resultHandler) override {
+        const auto own = std::static_pointer_cast<Request>(request);
+        own->handler = resultHandler;
+        own->word = QChar(char16_t(u'a' + requests.size()));
+        requests.append(own);
+        return make<Task>();
+    }
+    void finish(int index) {
+        const auto request = requests[index];
+        EXPECT_TRUE(request->hasEnded);
+        QList<SVTranscriptionSegment> words;
+        for (int second = 0; second < std::lround(request->seconds); ++second)
+            words.append({second + 0.2, 0.5, request->word + QString::number(second)});
+        request->handler({SVTranscription(words), true}, {});
+    }
+    QList<std::shared_ptr<Request>> requests;
+};
+
+class Service : public SVSpeechRecognizerService {
+public:
+    QString identifier() const override { return u"whisper_de_small"_qs; }
+    std::shared_ptr<SVSpeechRecognizer> recognizer() override { return m_recognizer; }
+    const std::shared_ptr<Recognizer> m_recognizer = make<Recognizer>();
+};
+} // namespace
+
+class LiveTranscriptionTest : public CoordinatorTest {
+protected:
+    LiveTranscriptionTest() {
+        SVSpeechRecognizer::setCatalogue([this](const QString &, const auto &handler) { handler(service); });
+        UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
+        useTranscription(true);
+    }
+    ~LiveTranscriptionTest() override {
+        useTranscription(false);
+        SVSpeechRecognizer::setCatalogue({});
+    }
+    static void useTranscription(bool uses) {
+        UserDefaults::setAutomaticallyTranscribeMemos(uses);
+        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+    }
+    /// Each word with the second in which it begins.
+    static QString wordsOf(const Recording::Pointer &memo) {
+        finishWork();
+        QStringList words;
+        for (const auto &segment : memo->transcription().segments())
+            if (!segment.substring.isEmpty())
+                words.append(u"%1 %2"_qs.arg(segment.substring.trimmed()).arg(int(segment.timestamp)));
+        return words.join(u", "_qs);
+    }
+
+    const std::shared_ptr<Service> service = make<Service>();
+    Recognizer &recognizer = *service->m_recognizer;
+};
+
+TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 2);
+    record(300, 2);
+    coordinator->stop();
+    recognizer.finish(0);
+    EXPECT_EQ(wordsOf(memo), u"a0 0, a1 1, a2 2, a3 3");
+    EXPECT_EQ(memo->transcriptionType(), 1);
+
+    // Its words come only after another take was put into the middle of it.
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(500, 4);
+    coordinator->stop();
+    EXPECT_EQ(wordsOf(memo), u"a0 0, a1 5, a2 6, a3 7");
+    coordinator->setPosition(3);
+    coordinator->setInserting(true);
+    record(700, 1);
+    coordinator->stop();
+    recognizer.finish(1);
+    EXPECT_EQ(wordsOf(memo), u"a0 0, b0 1, b1 2, b2 4, b3 5, a1 6, a2 7, a3 8");
+    recognizer.finish(2);
+    EXPECT_EQ(wordsOf(memo), u"a0 0, b0 1, b1 2, c0 3, b2 4, b3 5, a1 6, a2 7, a3 8");
+
+    // Without transcription, old words go with their sound.
+    useTranscription(false);
+    coordinator->setInserting(false);
+    coordinator->setPosition(0);
+    record(900, 3);
+    coordinator->stop();
+    EXPECT_EQ(wordsOf(memo), u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8");
+    EXPECT_EQ(recognizer.requests.size(), 3);
+    EXPECT_FALSE(memo->transcriptionProgress());
+}
