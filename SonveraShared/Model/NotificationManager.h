@@ -10,6 +10,8 @@
 #include <memory>
 #include <optional>
 
+class DispatchQueue;
+
 /// Shows a number at the application's icon.
 class NotificationManagerBadgeDelegate {
 public:
@@ -29,6 +31,14 @@ public:
 class NotificationManager : public Object {
 public:
     using Pointer = std::shared_ptr<NotificationManager>;
+    struct Reminder {
+        Date date;
+        /// What is shown.
+        QString body;
+    };
+
+    /// Takes up what an earlier run has kept.
+    void init();
 
     static const Pointer &sharedManager();
     /// In whole seconds, as memos keep them.
@@ -46,9 +56,9 @@ public:
     bool isDueReminderWithIdentifier(const QString &identifier, const std::optional<Date> &date);
     QSet<QString> dueReminderIdentifiers();
     QHash<QString, Date> datesForScheduledReminderIdentifiers();
-    /// What the memos say, for all at once.
+    /// What the memos say, for all at once. What came due and hasn't been shown yet still is.
     void setDueReminderIdentifiers(
-        const QSet<QString> &due, const QHash<QString, Date> &datesForScheduledReminderIdentifiers);
+        const QSet<QString> &due, const QHash<QString, Reminder> &scheduledReminderIdentifiers);
 
     // Notices about recording. One that is scheduled ahead replaces the earlier one, and appears unless it's
     // cancelled in time.
@@ -62,10 +72,35 @@ public:
     void cancelBackgroundErrorNotifications();
 
 private:
+    /// Something to be shown at its date, and kept on disk until it was.
+    struct Request {
+        Date date;
+        QString body;
+        /// The memo's; null for other notices, whose body is the key of a text.
+        QString uid;
+        bool isBeingShown = false;
+    };
+    static QString filePath();
+    void add(const QString &identifier, const Request &request);
+    void cancel(const QString &identifier);
+    void showWhatIsReady();
+    /// With the monitor held: what has come due since the last look.
+    void updateDueIdentifiers();
+    /// Saves, shows the number at the icon, and looks again when the next one is ready. Soon, and once for
+    /// many changes.
+    void didChange();
+    void settle();
+    void save();
+
     // Guarded by the monitor.
     std::weak_ptr<NotificationManagerBadgeDelegate> m_badgeDelegate;
     QSet<QString> m_dueIdentifiers;
-    QHash<QString, Date> m_scheduledDates;
-    /// For the earliest of them.
+    QHash<QString, Request> m_requests;
+    /// The service's numbers of what it shows.
+    QHash<QString, quint32> m_shown;
+    bool m_isSettling = false;
+
+    std::shared_ptr<DispatchQueue> m_savingQueue;
+    /// The main thread's.
     Timer m_timer;
 };

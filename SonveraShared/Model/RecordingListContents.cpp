@@ -29,13 +29,13 @@ qint64 RecordingList::countDueMemos() const {
 
 void RecordingList::ensureCorrectApplicationIconBadgeNumbers() {
     QSet<QString> due;
-    QHash<QString, Date> scheduled;
+    QHash<QString, NotificationManager::Reminder> scheduled;
     for (const auto &recording : m_index.recordings()) {
         const auto date = recording->reminderDate();
         if (date && recording->isReminderActive())
             due.insert(recording->uid());
         else if (date && date->secondsSinceNow() > 0)
-            scheduled.insert(recording->uid(), *date);
+            scheduled.insert(recording->uid(), {*date, recording->title()});
     }
     NotificationManager::sharedManager()->setDueReminderIdentifiers(due, scheduled);
 }

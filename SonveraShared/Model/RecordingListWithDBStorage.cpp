@@ -58,13 +58,13 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     QList<Recording::Pointer> recordings;
     recordings.reserve(rows.size());
     QSet<QString> due;
-    QHash<QString, Date> scheduled;
+    QHash<QString, NotificationManager::Reminder> scheduled;
     for (const RecordingRow &row : rows) {
         recordings.append(make<Recording>(row, database, self));
         if (!row.reminderDate)
             continue;
         if (row.reminderDate->secondsSinceNow() > 0)
-            scheduled.insert(row.uid, *row.reminderDate);
+            scheduled.insert(row.uid, {*row.reminderDate, row.title});
         else if (row.reminderActive)
             due.insert(row.uid);
     }

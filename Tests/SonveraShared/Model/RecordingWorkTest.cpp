@@ -86,7 +86,7 @@ TEST_F(RecordingWorkTest, KnowsAudioTypes) {
 }
 
 TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
-    const QString name = u"sound.m4a"_qs;
+    const QString name = u"Talk.m4a"_qs;
     makeSoundFile(Recording::absoluteFilePathFor(name), 1);
     memo->setFileName(name, false);
     memo->setDuration(1);

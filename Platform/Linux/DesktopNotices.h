@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QString>
+
+#include <functional>
+
+/// What the desktop's notification service shows. Main thread; nothing here waits.
+namespace DesktopNotices {
+
+struct Notice {
+    QString text;
+    /// Of one that is shown and gets this text instead; 0 for a new one.
+    quint32 replaced = 0;
+    /// Else it goes after a while.
+    bool staysUntilClosed = false;
+};
+
+/// Answers the notice's number, 0 when no service could take it.
+void show(const Notice &notice, const std::function<void(quint32 number)> &shown = {});
+void close(quint32 number);
+void askForService(const std::function<void(bool isThere)> &answer);
+
+} // namespace DesktopNotices

@@ -1,0 +1,136 @@
+#include "SonveraShared/Model/NotificationManager.h"
+
+#include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/QtPrinters.h"
+
+#include <QCoreApplication>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+namespace {
+
+class Badge : public NotificationManagerBadgeDelegate {
+public:
+    qint64 applicationIconBadgeNumber() const override { return number; }
+    void setApplicationIconBadgeNumber(qint64 value) override { number = value; }
+    qint64 number = 0;
+};
+
+class NotificationManagerTest : public testing::Test {
+protected:
+    void SetUp() override {
+        MainLoop::shared().useManualClock();
+        manager->setBadgeDelegate(badge);
+    }
+    void TearDown() override { MainLoop::shared().useSystemClock(); }
+    static Date in(double seconds) { return MainLoop::shared().now().addingSeconds(seconds); }
+    bool badgeBecomes(qint64 number) const {
+        return MainLoop::shared().runUntil([&] { return badge->number == number; }, 10);
+    }
+
+    const std::shared_ptr<Badge> badge = std::make_shared<Badge>();
+    const NotificationManager::Pointer manager = make<NotificationManager>();
+};
+
+} // namespace
+
+TEST_F(NotificationManagerTest, ARemindersWayFromScheduledToSeen) {
+    manager->scheduleReminderNotificationWithBody(u"a"_qs, in(1), u"A"_qs);
+    manager->scheduleReminderNotificationWithBody(u"b"_qs, in(100.2), u"B"_qs);
+    manager->scheduleReminderNotificationWithBody(u"c"_qs, in(200), u"C"_qs);
+    manager->scheduleReminderNotificationWithBody(u"x"_qs, in(100), {});
+    EXPECT_EQ(manager->dueReminderIdentifiers(), QSet<QString>{u"A"_qs});
+    EXPECT_EQ(manager->datesForScheduledReminderIdentifiers(),
+        (QHash<QString, Date>{{u"B"_qs, in(100)}, {u"C"_qs, in(200)}}));
+    EXPECT_TRUE(badgeBecomes(1));
+    EXPECT_FALSE(manager->setIsDue(true, u"C"_qs, in(200)));
+    EXPECT_FALSE(manager->isDueReminderWithIdentifier(u"C"_qs, in(200)));
+
+    MainLoop::shared().advance(101);
+    EXPECT_TRUE(badgeBecomes(2));
+    EXPECT_TRUE(manager->isDueReminderWithIdentifier(u"B"_qs, in(-1)));
+    EXPECT_FALSE(manager->setIsDue(false, u"B"_qs, in(-1)));
+    manager->cancelReminderNotificationWithIdentifier(u"A"_qs);
+    // A cancelled one never comes.
+    manager->cancelReminderNotificationWithIdentifier(u"C"_qs);
+    MainLoop::shared().advance(200);
+    EXPECT_TRUE(manager->dueReminderIdentifiers().isEmpty());
+    EXPECT_TRUE(badgeBecomes(0));
+}
+
+TEST_F(NotificationManagerTest, TakesWhatAllMemosSay) {
+    manager->scheduleReminderNotificationWithBody(u"old"_qs, in(50), u"Old"_qs);
+    manager->setDueReminderIdentifiers({u"A"_qs, u"B"_qs}, {{u"C"_qs, {in(20), u"c"_qs}}});
+    EXPECT_TRUE(badgeBecomes(2));
+    EXPECT_EQ(manager->datesForScheduledReminderIdentifiers().keys(), QStringList{u"C"_qs});
+}
+
+// With the desktop's own service, on a bus and a display of their own.
+TEST(Reminders, AppearAfterARestart) {
+    QProcess display, bus, daemon;
+    int numbers[2];
+    ASSERT_EQ(pipe(numbers), 0);
+    display.setStandardOutputFile(QProcess::nullDevice());
+    display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-nolisten"_qs, u"tcp"_qs});
+    ASSERT_TRUE(display.waitForStarted());
+    close(numbers[1]);
+    char number[16] = {};
+    ASSERT_GT(read(numbers[0], number, sizeof number - 1), 0);
+    close(numbers[0]);
+    bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address=1"_qs});
+    ASSERT_TRUE(bus.waitForReadyRead());
+    qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
+
+    int argc = 1;
+    char name[] = "test", *argv[] = {name, nullptr};
+    const QCoreApplication application(argc, argv);
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    auto list = make<RecordingListWithDBStorage>(path);
+    const auto memo = list->addRecording();
+    memo->setTitle(u"Call <b>Ümit</b> & Co."_qs);
+    memo->setReminderDate(Date::now().addingSeconds(2));
+    ASSERT_TRUE(memo->commitRow());
+    const auto answers = [](const NotificationManager::Pointer &manager) {
+        std::optional<bool> answer;
+        manager->getCanNotificationsShowAlerts([&](bool canShow) { answer = canShow; });
+        MainLoop::shared().runUntil([&] { return answer.has_value(); }, 30);
+        return answer == true;
+    };
+    // Due while no service runs: it isn't lost.
+    EXPECT_FALSE(answers(NotificationManager::sharedManager()));
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->isReminderActive(); }, 30));
+
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
+    environment.insert(u"HOME"_qs, folder.path());
+    daemon.setProcessEnvironment(environment);
+    daemon.setProcessChannelMode(QProcess::MergedChannels);
+    daemon.start(u"dunst"_qs, {u"-print"_qs});
+    ASSERT_TRUE(daemon.waitForStarted());
+    ASSERT_TRUE(
+        MainLoop::shared().runUntil([&] { return answers(NotificationManager::sharedManager()); }, 30));
+    const auto next = make<NotificationManager>();
+    QByteArray shown;
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] {
+            shown += daemon.readAll();
+            return shown.contains("Ümit");
+        },
+        30))
+        << shown.constData();
+    // Once only.
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] { return make<NotificationManager>()->datesForScheduledReminderIdentifiers().isEmpty(); }, 10));
+    EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
+    for (QProcess *process : {&daemon, &bus, &display}) {
+        process->terminate();
+        process->waitForFinished();
+    }
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+}
