@@ -205,6 +205,11 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
 }
 
 void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error) {
+    const auto modificationDate = [&] {
+        const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+        return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
+    };
+    const std::optional<Date> dateBefore = modificationDate();
     const auto file = RecordingFile::recordingFileWithURL(url);
     const bool isInformationSaved = file->saveMetadata(unsaved.information, error);
     // Without its file, a memo has nothing to keep the rest in.
@@ -224,7 +229,7 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         removeUnusedPictures(areBookmarksInFile, unsaved);
     const bool isTranscriptionSaved =
         unsaved.transcription && file->saveTranscription(unsaved.transcription->mp4Subtitle(), error);
-    const QVariantMap attributes = KT_attributesOfItemAtURL(url);
+    const std::optional<Date> dateAfter = modificationDate();
 
     const std::lock_guard lock(monitor());
     if (isInformationSaved)
@@ -237,9 +242,9 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
             m_dirtyTranscription = {};
     }
     m_row.isFileBehind = m_fileChanges.areUnsaved();
-    const QVariant date = attributes.value(FileAttribute::modificationDate);
-    if (isDate(date))
-        m_row.fileModified = date.value<Date>();
+    // What others have changed before is still to be read.
+    if (dateBefore && m_row.fileModified == dateBefore)
+        m_row.fileModified = dateAfter;
     markChanged(Row);
 }
 

@@ -1,7 +1,6 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
@@ -136,28 +135,25 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         EXPECT_EQ(outputOf(u"sqlite3"_qs, {databaseIn(home), u"PRAGMA integrity_check"_qs}).trimmed(), "ok");
         const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
         finishWork();
-        QHash<QString, int> filesOfUid;
-        const QDir recordings(Recording::documentsReferencePath());
-        for (const QString &name : recordings.entryList({u"*.m4a"_qs}, QDir::Files))
-            ++filesOfUid[RecordingFile::recordingFileWithURL(
-                Url::fromFilePath(recordings.filePath(name), false))
-                             ->loadMetadataAndReturnError()
-                             .value(RecordingFileMetadataKeyUID)
-                             .toString()];
+        const auto scan = list->updateAndAddRecordingsForReferenceLocations();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return scan->isStopped(); }, 60));
+        finishWork();
+        qsizetype files = 0;
         for (const auto &memo : list->arrayCopy()) {
             const Expected known = expected.value(memo->uid());
+            // Killed before it got its file.
+            if (!known.mustBeThere && memo->fileName().isEmpty())
+                continue;
+            ++files;
             EXPECT_TRUE(known.mayBeThere) << qPrintable(memo->description());
             if (known.mustBeThere)
                 EXPECT_TRUE(known.titles.contains(memo->title())) << qPrintable(memo->description());
+            EXPECT_GT(memo->duration(), 0.1) << qPrintable(memo->description());
+            EXPECT_TRUE(memo->audioFileStillExists()) << qPrintable(memo->description());
         }
-        for (auto memo = expected.cbegin(); memo != expected.cend(); ++memo) {
-            if (memo->mustBeThere) {
-                EXPECT_TRUE(list->recordingForUid(memo.key())) << qPrintable(memo.key());
-                EXPECT_EQ(filesOfUid.value(memo.key()), 1) << qPrintable(memo.key());
-            } else if (!list->recordingForUid(memo.key())) {
-                EXPECT_EQ(filesOfUid.value(memo.key()), 0) << qPrintable(memo.key());
-            }
-        }
+        for (auto memo = expected.cbegin(); memo != expected.cend(); ++memo)
+            EXPECT_TRUE(!memo->mustBeThere || list->recordingForUid(memo.key())) << qPrintable(memo.key());
+        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files).size(), files);
         list->closeDatabase();
     }
     EXPECT_GT(steps, 50);

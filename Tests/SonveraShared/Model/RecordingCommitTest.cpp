@@ -106,7 +106,6 @@ TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
     EXPECT_EQ(again->uid(), memo->uid());
     EXPECT_NEAR(again->duration(), 1, 0.1);
     EXPECT_EQ(again->sampleRate(), 44100);
-    EXPECT_EQ(again->fileModificationDateWhenHydrated(), memo->fileModificationDateWhenHydrated());
 
     // What is taken away doesn't come back.
     memo->setTags({});
@@ -162,6 +161,8 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
 
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
+    memo->setStar(1);
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
     ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"New"_qs}, {u"star"_qs, u"many"_qs}, {u"volume"_qs, 1e300},
@@ -177,9 +178,16 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     memo->hydrateFromCurrentURLIfNeededForFileModificationDate(known.addingSeconds(1), note);
     EXPECT_TRUE(isRead);
     EXPECT_EQ(memo->title(), u"New"_qs);
-    EXPECT_EQ(memo->star(), 0);
+    EXPECT_EQ(memo->star(), 1);
     EXPECT_EQ(memo->tags(), TagList::stringFromTags({u"x"_qs, u"y"_qs}));
     EXPECT_TRUE(memo->isDatabaseDirty());
+    // Nor does a save of one's own hide what others have changed before.
+    saveSound(memo->currentURL().path(), tone({44100, 1}, 2, 440));
+    memo->setStar(2);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_LT(memo->duration(), 1.5);
+    memo->hydrateFromCurrentURLIfNeededForFileModificationDate(Date::now().addingSeconds(10), note);
+    EXPECT_GT(memo->duration(), 1.5);
 
     QFile::remove(memo->currentURL().path());
     Error error;
