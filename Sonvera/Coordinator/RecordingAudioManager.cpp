@@ -235,6 +235,12 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
 }
 
 RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Recording::Pointer &recording) {
+    // Its result takes the place of all that the memo has, and would take that of new sound, too.
+    if (const auto conversion = recording->convertionProgress()) {
+        const auto end = std::make_shared<Semaphore>();
+        conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
+        end->wait();
+    }
     Loaded loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.
     if (loaded.source.duration > 0 || !loaded.source.descriptions.isEmpty())
@@ -291,8 +297,8 @@ bool RecordingAudioManager::start() {
     if (!m_recording || m_isRunning)
         return m_isRunning;
     // What failed may be possible by now, and files may be other ones.
-    if (m_isReady &&
-        (isRecording ? needsWritingURL() : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
+    if (m_isReady && (isRecording ? needsWritingURL() || m_recording->convertionProgress()
+                                  : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
         load();
     if (!m_isReady) {
         audioLogger()->warn("Audio Manager: Cannot start now, waiting for coordination");

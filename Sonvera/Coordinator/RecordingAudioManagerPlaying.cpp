@@ -63,7 +63,10 @@ void RecordingAudioManager::playerDidStop() {
     const Error error = m_player->error();
     const bool isAtEnd = !error && m_player->currentTime() >= m_player->duration();
     end(false);
-    if (error) {
+    if (error && m_recording && m_loaded.source != sourceOf(*m_recording)) {
+        // Its files were replaced under way.
+        start();
+    } else if (error) {
         audioLogger()->errorWithError(error);
         reportError(error);
     } else if (isAtEnd) {

@@ -1,3 +1,4 @@
+// Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"

@@ -1,3 +1,4 @@
+// Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include "Tests/Support/FailingFileWrites.h"
@@ -283,5 +284,43 @@ TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
             EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
         EXPECT_EQ(coordinator->isRunning(), runs);
         EXPECT_EQ(coordinator->recording(), to);
+    }
+}
+
+TEST_F(RecordingAudioManagerTest, GetsAlongWithAConversionOfTheMemo) {
+    for (const Mode mode : {Mode::RecordingMode, Mode::PlayingMode}) {
+        SCOPED_TRACE(mode);
+        const auto memo = newMemo();
+        load(memo, Mode::RecordingMode);
+        for (const double tone : {300, 500}) {
+            record(tone, 3);
+            coordinator->stop();
+        }
+        finishWork();
+        ASSERT_EQ(memo->sourceFileDescriptions().size(), 2);
+        if (mode == Mode::PlayingMode) {
+            load(memo, mode);
+            ASSERT_TRUE(coordinator->start());
+            advance(1);
+        }
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+        if (mode == Mode::RecordingMode) {
+            EXPECT_FALSE(coordinator->start());
+            ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+            frequency = 700;
+            advance(2);
+            coordinator->stop();
+            finishWork();
+            expectSound(*memo, {{300, 3}, {500, 3}, {700, 2}});
+        } else {
+            ASSERT_TRUE(wait([&] { return !memo->containsSourceFileDescriptions(); }));
+            finishWork();
+            // Half of what plays has gone, and is found again in the new file.
+            EXPECT_TRUE(wait([&] {
+                MainLoop::shared().advance(0.1);
+                return coordinator->position() > 5.9;
+            }));
+        }
+        EXPECT_THAT(errors, testing::IsEmpty());
     }
 }

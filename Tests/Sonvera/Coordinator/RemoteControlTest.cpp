@@ -1,0 +1,113 @@
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
+#include <QDBusVirtualObject>
+#include <QProcess>
+
+using Mode = RecordingAudioManager::Mode;
+
+namespace {
+/// The desktop's portal, which keeps the machine awake.
+class Portal : public QDBusVirtualObject {
+public:
+    Portal()
+        : m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, u"portal"_qs)) {
+        m_bus.registerVirtualObject(u"/"_qs, this, QDBusConnection::SubPath);
+        m_bus.registerService(u"org.freedesktop.portal.Desktop"_qs);
+    }
+    bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
+        calls << message.member();
+        if (message.member() == u"Inhibit")
+            EXPECT_EQ(message.arguments().value(1), 4U);
+        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_qs))));
+    }
+    QString introspect(const QString &) const override { return {}; }
+    QStringList calls;
+
+private:
+    QDBusConnection m_bus;
+};
+
+/// A session bus of the test's own, and what Qt needs to use it.
+struct Bus {
+    Bus() {
+        daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
+        EXPECT_TRUE(daemon.waitForReadyRead());
+        qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
+        static int count = 1;
+        static char name[] = "test", *arguments[] = {name, nullptr};
+        application = std::make_unique<QCoreApplication>(count, arguments);
+    }
+    ~Bus() {
+        application.reset();
+        daemon.kill();
+        daemon.waitForFinished();
+    }
+    QProcess daemon;
+    std::unique_ptr<QCoreApplication> application;
+};
+} // namespace
+
+class RemoteControlTest : private Bus, public CoordinatorTest {
+protected:
+    static QString playerctl(const QStringList &arguments) {
+        QProcess process;
+        process.start(u"playerctl"_qs, QStringList{u"--player=Sonvera"_qs} + arguments);
+        EXPECT_TRUE(wait([&] {
+            // The answer comes from this process.
+            return process.waitForFinished(1) || process.state() == QProcess::NotRunning;
+        }));
+        return QString::fromUtf8(process.readAllStandardOutput() + process.readAllStandardError()).trimmed();
+    }
+};
+
+TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
+    const auto first = newMemo(u"1 Müller"_qs), second = newMemo(u"2"_qs);
+    list->setRecordingsSortingType(1);
+    Portal portal;
+    for (const auto &memo : {second, first}) {
+        load(memo, Mode::RecordingMode);
+        frequency = 300;
+        ASSERT_TRUE(coordinator->start());
+        advance(10);
+        EXPECT_EQ(playerctl({u"status"_qs}), u"Playing");
+        EXPECT_EQ(portal.calls, QStringList{u"Inhibit"_qs});
+        // Another memo would end the recording.
+        playerctl({u"next"_qs});
+        EXPECT_TRUE(coordinator->isRunning());
+        playerctl({u"pause"_qs});
+        EXPECT_FALSE(coordinator->isRunning());
+        EXPECT_TRUE(wait([&] { return portal.calls.size() == 2; }));
+        EXPECT_EQ(portal.calls, (QStringList{u"Inhibit"_qs, u"Close"_qs}));
+        portal.calls.clear();
+    }
+    load(first, Mode::PlayingMode);
+    coordinator->setPosition(4);
+    EXPECT_EQ(playerctl({u"metadata"_qs, u"--format"_qs,
+                  u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_qs}),
+        u"1 Müller|Sonvera|10000000|4000000|Paused");
+    playerctl({u"play-pause"_qs});
+    EXPECT_TRUE(coordinator->isRunning());
+    advance(1);
+    EXPECT_NEAR(playerctl({u"position"_qs}).toDouble(), 5, 0.2);
+    playerctl({u"position"_qs, u"7"_qs});
+    EXPECT_NEAR(coordinator->position(), 7, 0.1);
+    playerctl({u"position"_qs, u"2-"_qs});
+    EXPECT_NEAR(coordinator->position(), 5, 0.1);
+    playerctl({u"next"_qs});
+    EXPECT_EQ(coordinator->recording(), second);
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+    playerctl({u"play-pause"_qs});
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_TRUE(portal.calls.isEmpty()) << "only recordings keep the machine awake";
+
+    UserDefaults::setRemoteControlButtonsEnabled(false);
+    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+    EXPECT_EQ(playerctl({u"status"_qs}), u"No players found");
+    UserDefaults::setRemoteControlButtonsEnabled(true);
+}
