@@ -8,7 +8,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SimulatedCloud.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -20,7 +20,7 @@ namespace {
 class RecordingConflictsTest : public testing::Test {
 protected:
     void SetUp() override {
-        makeSoundFile(sound, 1);
+        saveSound(sound, tone({44100, 1}, 1, 440));
         list->setUseiCloud(true);
         memo->setTitle(u"Memo"_qs);
         EXPECT_TRUE(QFile::copy(sound, cloud->documentsURL().path() + u"/Memo.m4a"_qs));
@@ -69,8 +69,8 @@ protected:
 
 TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) {
     const QString longer = folder.filePath(u"longer.m4a"_qs), other = folder.filePath(u"other.m4a"_qs);
-    makeSoundFile(longer, 2);
-    makeSoundFile(other, 1, {u"-af"_qs, u"volume=0.5"_qs});
+    saveSound(longer, tone({44100, 1}, 2, 440));
+    saveSound(other, tone({44100, 1}, 1, 300));
     saveVersion(sound, u"there"_qs);
     saveVersion(longer, u"x"_qs);
     saveVersion(other, u"x"_qs);
@@ -84,7 +84,7 @@ TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) 
 
 TEST_F(RecordingConflictsTest, AVersionThatCantBeCopiedStays) {
     const QString longer = folder.filePath(u"longer.m4a"_qs);
-    makeSoundFile(longer, 2);
+    saveSound(longer, tone({44100, 1}, 2, 440));
     saveVersion(longer, u"x"_qs);
     {
         const FailingFileWrites full(1);

@@ -7,7 +7,7 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SimulatedCloud.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -25,7 +25,7 @@ protected:
     void SetUp() override {
         QDir(Recording::documentsReferencePath()).removeRecursively();
         Containers::reset();
-        makeSoundFile(sound, 0.2);
+        saveSound(sound, tone({44100, 1}, 0.2, 440));
     }
     Recording::Pointer memo(const QString &title) const {
         const auto memo = list->addRecording();
@@ -96,11 +96,14 @@ TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
     EXPECT_FALSE(two->isDatabaseDirty());
 
     // What can't be done now is done with the next save.
-    const auto hold = one->fileLock()->take();
+    auto hold = one->fileLock()->take();
     one->setTitle(u"Three"_qs);
     one->commit();
     Recording::fileOperationQueue()->drain();
     EXPECT_EQ(one->fileName(), u"One.m4a"_qs);
+    hold.reset();
+    DispatchQueue::global()->drain();
+    EXPECT_EQ(one->fileName(), u"Three.m4a"_qs);
 }
 
 TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
