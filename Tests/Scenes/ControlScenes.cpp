@@ -5,14 +5,20 @@
 #include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIImageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
+#include "InHouseLibrary/Interface/Controls/KTUIKeyboardKeyButton.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
 
+#include "InHouseLibrary/Interface/Controls/KTUISplitTrackSlider.h"
+#include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
+#include "InHouseLibrary/Interface/Controls/KTUIViewWithBadge.h"
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
+#include "InHouseLibrary/Interface/Images/KTUIChartGenerator.h"
 #include "Platform/Interface/Button.h"
 
 #include <QBoxLayout>
+#include <QLabel>
 #include <QMouseEvent>
 #include <QPainter>
 
@@ -148,6 +154,63 @@ const Scene ranges("controls-range", [](Stage &stage) {
     QCoreApplication::sendEvent(dragged, &press);
     focused->leftElement()->setFocus(Qt::TabFocusReason);
     held->setPopupHidden(false);
+});
+
+const Scene tips("controls-tips", [](Stage &stage) {
+    auto *above = new QWidget, *below = new QWidget;
+    for (auto *bar : {above, below})
+        bar->setFixedHeight(100);
+    stage.show(column({above, below}));
+    stage.wait();
+    auto *tip = new KTUITipOverlay;
+    tip->setTip("Tip:", "Hold the bookmark button to set a mark 5 or 15 seconds back.");
+    tip->presentWithStyle(KTUITipOverlay::Style::InsideBottom, above, false);
+});
+
+const Scene bands("controls-bands", [](Stage &stage) {
+    auto *plain = new KTUIMultiSlider;
+    auto *split = new KTUISplitTrackMultiSlider;
+    for (auto *sliders : {plain, static_cast<KTUIMultiSlider *>(split)}) {
+        sliders->setSliderCount(8);
+        sliders->setRange(-12, 12);
+        sliders->setSliderLabelTexts({"63", "125", "250", "500", "1k", "2k", "4k", "8k"});
+        sliders->setValueDescriptions({6, 6, "%.0f", {}, Theme::color(Theme::Color::Label), 0});
+        sliders->setValues({-3, 2, 5, 8, 4, 0, -6, -9});
+        sliders->setFixedHeight(240);
+    }
+    stage.show(column({plain, split}));
+});
+
+const Scene rest("controls-rest", [](Stage &stage) {
+    auto *badged = new KTUIViewWithBadge(new Button("Inbox"));
+    badged->setBadgeText("12");
+    badged->setBadgeAlignment(Qt::AlignRight | Qt::AlignTop);
+    badged->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    auto *keys = new QWidget;
+    auto *row = new QHBoxLayout(keys);
+    for (const char *text : {"a", "b", "c"}) {
+        auto *key = new KTUIKeyboardKeyButton(QRect(0, 0, 35, 43), text, DeviceIdiom::Phone);
+        row->addWidget(key);
+        if (*text == 'b')
+            key->setPopupHidden(false);
+    }
+    row->addStretch();
+    auto *charts = new QWidget;
+    auto *chartRow = new QHBoxLayout(charts);
+    const QList<KTUIChartItem> items{{QColor(0x2a62c6), QColor(0x52c68a), QColor(0xc3c7ce), 0.5},
+        {QColor(0xc2272e), {}, QColor(0xc3c7ce), 0.25}};
+    for (const bool isSeparate : {true, false}) {
+        KTUIPieChartGenerator pie;
+        KTUIChartGenerator bars;
+        pie.oneBandPerItem = bars.oneBandPerItem = isSeparate;
+        pie.imageWidth = bars.imageWidth = 80;
+        for (const QImage &image : {pie.pieChartWithItems(items), bars.chartWithItems(items)}) {
+            auto *label = new QLabel;
+            label->setPixmap(QPixmap::fromImage(image));
+            chartRow->addWidget(label);
+        }
+    }
+    stage.show(column({badged, new QWidget, keys, charts}));
 });
 
 } // namespace

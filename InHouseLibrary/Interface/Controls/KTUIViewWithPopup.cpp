@@ -148,7 +148,7 @@ void KTUIViewWithPopup::openToStay() {
     popupView()->setDismissOnTouchUp(true);
     m_popup->setDismissOnTouchOutside(true);
     setPopupHidden(false, true);
-    for (auto *inside : m_popup->findChildren<Control *>()) {
+    for (auto *inside : m_popup->findChildren<QWidget *>()) {
         if (inside->focusPolicy() & Qt::TabFocus) {
             inside->setFocus(Qt::PopupFocusReason);
             break;

@@ -5,6 +5,7 @@
 
 #include <QColor>
 #include <QPainterPath>
+#include <QVariantMap>
 #include <QWidget>
 
 #include <array>
@@ -112,6 +113,16 @@ struct KTUIImageUtilities {
     /// line loses its end.
     static QImage imageWithText(const QImage &image, const QString &text, const QColor &textColor,
         Qt::Alignment alignment = Qt::AlignRight | Qt::AlignTop);
+
+    // What the camera wrote into a JPEG picture, its embedded small copy included ("Thumbnail"). Empty when
+    // there is nothing; what is damaged is logged and left out.
+    static QVariantMap exifDictionaryFromJpegData(const QByteArray &data);
+    /// The segment that holds it.
+    static QByteArray exifDataFromJpegData(const QByteArray &data);
+    static QVariantMap exifDictionaryFromExifData(const QByteArray &data);
+    /// How the picture is to be turned: 0 not at all, 1 by half, 2 to the left, 3 to the right; 4 to 7 the
+    /// same, mirrored.
+    static int imageOrientationFromExifOrientation(double orientation);
 
     /// A part of a widget, all of it by default, fitted into a size, its own by default. Main thread.
     static QImage imageForView(QWidget *view, const QRect &selection = {}, const QSizeF &size = {},

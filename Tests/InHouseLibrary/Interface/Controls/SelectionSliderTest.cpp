@@ -61,7 +61,10 @@ TEST_F(SelectionSliderTest, FarFromTheTrackItMovesFiner) {
 }
 
 TEST_F(SelectionSliderTest, ThePopupTellsWhatIsDraggedAndCancellingRestores) {
-    auto *popup = slider->findChild<KTUIPopupLabelView *>();
+    KTUIPopupLabelView *popup = nullptr;
+    for (auto *child : slider->findChildren<QWidget *>())
+        popup = popup ? popup : dynamic_cast<KTUIPopupLabelView *>(child);
+    ASSERT_TRUE(popup);
     const std::tuple<QPoint, const char *, int> parts[] = {
         {left(), "3:20", 210}, {right(), "10:00", 630}, {middle(), "3:20 - 10:00", 420}};
     for (const auto &[place, text, x] : parts) {

@@ -1,0 +1,121 @@
+#include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
+
+#include "Tests/Support/InterfaceTest.h"
+
+namespace {
+
+class TipOverlayTest : public InterfaceTest, public KTUITipOverlayDelegate {
+protected:
+    TipOverlayTest() {
+        bar = new QWidget;
+        bar->setGeometry(0, 600, 390, 100);
+        show(bar);
+        tips = new KTUITipOverlay(window.get());
+        tips->setDelegate(this);
+    }
+    void tipOverlayWillHide(KTUITipOverlay *) override { told << "will hide"; }
+    void tipOverlayDidHide(KTUITipOverlay *) override { told << "did hide"; }
+    void tipOverlayTouchDownInside(KTUITipOverlay *) override { told << "inside"; }
+    static QVariantMap tip(const QString &text, const QVariantMap &more = {}) {
+        QVariantMap tip = more;
+        tip["Text"] = text;
+        return tip;
+    }
+    QWidget *bar;
+    KTUITipOverlay *tips;
+    QStringList told;
+};
+
+TEST_F(TipOverlayTest, OnlyTipsThatSuitAreShownInTurn) {
+    bool isTrue = true;
+    KTUITipOverlay::registerCondition("Trial", "isRunning", [&] { return isTrue; });
+    tips->setTipsArray({tip("one"), tip("other", {{"BundleIdentifier", "other"}, {"Condition", "isRunning"}}),
+        tip("trial", {{"Class", "Trial"}, {"Condition", "isRunning"}}),
+        tip("unknown", {{"Class", "System"}, {"Condition", "halt"}})});
+    tips->setTipsArrayNextIndex(9);
+    tips->presentWithStyle(KTUITipOverlay::Style::Above, bar, true);
+    settle();
+    EXPECT_EQ(tips->displayedText(), "Tip: one");
+    EXPECT_EQ(tips->tipsArrayNextIndex(), 1);
+    settle(9.5);
+    EXPECT_EQ(tips->displayedText(), "Tip: trial");
+    isTrue = false;
+    settle(10);
+    EXPECT_EQ(tips->displayedText(), "Tip: one");
+    tips->setTipsArray({tip("other", {{"BundleIdentifier", "other"}})});
+    EXPECT_FALSE(tips->isVisible());
+}
+
+TEST_F(TipOverlayTest, TheStripIsAsHighAsItsTipAndGoesAtATouch) {
+    using Style = KTUITipOverlay::Style;
+    tips->setTip("Tip:", "Short");
+    for (const Style style : {Style::Above, Style::Below, Style::InsideTop, Style::InsideBottom}) {
+        tips->presentWithStyle(style, bar, true);
+        settle();
+        const int top = tips->mapTo(window.get(), QPoint()).y();
+        EXPECT_EQ(tips->size(), QSize(390, 44));
+        EXPECT_EQ(top, style == Style::Above       ? 556
+                       : style == Style::Below     ? 700
+                       : style == Style::InsideTop ? 600
+                                                   : 656);
+        tips->disappear(true);
+        settle();
+    }
+    told.clear();
+    tips->presentWithStyle(Style::Above, bar, false);
+    tips->setTip("Tip:", QString("A long text. ").repeated(20));
+    EXPECT_GT(tips->height(), 80);
+    EXPECT_EQ(tips->geometry().bottom(), 599);
+
+    QTest::mousePress(window.get(), Qt::LeftButton, {}, {5, 5});
+    settle();
+    EXPECT_FALSE(tips->isVisible());
+    EXPECT_EQ(told, (QStringList{"will hide", "did hide"}));
+    told.clear();
+    tips->setDisappearOnTouch(false);
+    tips->presentWithStyle(Style::Above, bar, false);
+    QTest::mousePress(tips, Qt::LeftButton);
+    EXPECT_TRUE(tips->isVisible());
+    EXPECT_EQ(told, (QStringList{"inside"}));
+    tips->setDisappearAfter(5);
+    settle(6);
+    EXPECT_FALSE(tips->isVisible());
+}
+
+class Prompting : public KTUIReviewPrompting {
+public:
+    void optimizeFactor(const QString &factor, std::function<void(const Report &)> handler) override {
+        if (isRightMoment)
+            handler([this, factor](bool result, float) { told << QString("%1 %2").arg(factor).arg(result); });
+    }
+    void requestReview() override { told << "review"; }
+    bool isRightMoment = true;
+    QStringList told;
+};
+
+TEST_F(TipOverlayTest, AskingForAReviewReportsOnce) {
+    const auto prompting = std::make_shared<Prompting>();
+    const auto ask = [&] {
+        prompting->told.clear();
+        KTUITipOverlayAskReview::presentAskForReviewWithStyle(KTUITipOverlay::Style::Below, bar, false);
+        for (auto *child : window->findChildren<QWidget *>()) {
+            auto *strip = dynamic_cast<KTUITipOverlay *>(child);
+            if (strip && strip != tips && strip->isVisible())
+                return strip;
+        }
+        return static_cast<KTUITipOverlay *>(nullptr);
+    };
+    EXPECT_FALSE(ask());
+    KTUITipOverlayAskReview::setPrompting(prompting);
+    QTest::mousePress(ask(), Qt::LeftButton);
+    settle(20);
+    EXPECT_EQ(prompting->told, (QStringList{"ReviewInline 1", "review"}));
+    EXPECT_TRUE(ask());
+    settle(11);
+    EXPECT_EQ(prompting->told, (QStringList{"ReviewInline 0"}));
+    prompting->isRightMoment = false;
+    EXPECT_FALSE(ask());
+    KTUITipOverlayAskReview::setPrompting(nullptr);
+}
+
+} // namespace
