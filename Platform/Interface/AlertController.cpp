@@ -48,7 +48,9 @@ public:
         // The keyboard scrolls a text that is too long.
         connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int maximum) {
             placeFade();
-            const bool hasControls = widget()->findChild<Control *>() || widget()->findChild<QLineEdit *>();
+            const auto children = widget()->findChildren<QWidget *>();
+            const bool hasControls = std::any_of(children.begin(), children.end(),
+                [](const QWidget *child) { return child->focusPolicy() & Qt::TabFocus; });
             setFocusPolicy(maximum > 0 && !hasControls ? Qt::TabFocus : Qt::NoFocus);
         });
         connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { placeFade(); });

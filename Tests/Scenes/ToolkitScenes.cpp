@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIDatePickerController.h"
+#include "InHouseLibrary/Interface/Controls/ViewExtensions.h"
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
 #include "Platform/Interface/NavigationController.h"
@@ -92,6 +93,27 @@ const Scene countDown("date-picker-count-down", [](Stage &stage) {
     picker->presentation()->setAnchor(ground->view(), {600, 100, 40, 40});
     ground->present(picker);
 });
+
+const Scene stacked(
+    "layout-stacked",
+    [](Stage &stage) {
+        auto *all = new QWidget;
+        all->setFixedHeight(500);
+        auto *title = new QLabel("What is new"), *text = new QLabel("Bookmarks can have pictures. ");
+        title->setFont(Theme::font(Theme::TextStyle::MessageTitle));
+        text->setText(text->text().repeated(8));
+        text->setWordWrap(true);
+        KT_addSubviewTopAnchor(all, text, KT_addSubviewTopAnchor(all, title));
+        // Behind this bar the text shines through, more so at its upper edge.
+        auto *bar = new QWidget(all);
+        bar->setGeometry(0, 70, 358, 60);
+        KT_addTranslucentBackgroundWithFadeInFromTop(bar, true);
+        auto *go = KT_addSubviewBottomAnchor(all, new Button("Continue", Button::Look::Prominent));
+        KT_addSubviewBottomAnchor(all, new Button("Not now"), go);
+        stage.show(all);
+        bar->raise();
+    },
+    Scene::Phone);
 
 const Scene labelledPicture(
     "picture-label",

@@ -56,7 +56,8 @@ void KTUIDatePicker::setMaximumDate(Date date) {
 void KTUIDatePicker::userChanged() {
     if (m_isSetting)
         return;
-    setDate(Date::fromDateTime(QDateTime(m_calendar->selectedDate(), m_time->time())));
+    const QTime time = m_time->time();
+    setDate(Date::fromDateTime(QDateTime(m_calendar->selectedDate(), QTime(time.hour(), time.minute()))));
     if (m_changed)
         m_changed();
 }

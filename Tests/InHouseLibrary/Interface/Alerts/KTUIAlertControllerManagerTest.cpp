@@ -6,6 +6,8 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QLabel>
+#include <QScrollArea>
+#include <QScrollBar>
 
 namespace {
 
@@ -132,6 +134,12 @@ TEST_F(KTUIAlertControllerManagerTest, WhatIsTooLongScrollsAndKeepsCancelInView)
     const QRect place(cancel->mapTo(window.get(), QPoint()), cancel->size());
     EXPECT_TRUE(window->rect().contains(place));
     EXPECT_TRUE(alert->view()->rect().contains(cancel->geometry()));
+    // The keyboard reaches the text, too.
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    auto *text = qobject_cast<QScrollArea *>(QApplication::focusWidget());
+    ASSERT_TRUE(text);
+    QTest::keyClick(text, Qt::Key_PageDown);
+    EXPECT_GT(text->verticalScrollBar()->value(), 0);
 }
 
 TEST_F(KTUIAlertControllerManagerTest, TheMemoModelsQuestionsEndHere) {
