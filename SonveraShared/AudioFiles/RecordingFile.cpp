@@ -26,9 +26,11 @@ Format formatWithExtension(const QString &extension) {
 std::mutex formatsLock;
 
 std::vector<Format> &formats() {
-    static std::vector<Format> formats{formatWithExtension<RecordingFileM4A>(QStringLiteral("m4a")),
-        formatWithExtension<RecordingFileWAV>(QStringLiteral("wav")),
-        formatWithExtension<RecordingFileMP3>(QStringLiteral("mp3"))};
+    // Never destroyed, since files may still be read while the program ends.
+    static auto &formats =
+        *new std::vector<Format>{formatWithExtension<RecordingFileM4A>(QStringLiteral("m4a")),
+            formatWithExtension<RecordingFileWAV>(QStringLiteral("wav")),
+            formatWithExtension<RecordingFileMP3>(QStringLiteral("mp3"))};
     return formats;
 }
 } // namespace

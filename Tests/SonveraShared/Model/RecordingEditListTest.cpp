@@ -129,4 +129,5 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
         make<Recording>()->recordingDescriptionsChangingPosition(0, 0, false), Recording::FileOperation::None,
         &error));
     EXPECT_EQ(error.code(), CocoaError::FileReadInvalidFileName);
+    Recording::fileOperationQueue()->drain();
 }

@@ -100,6 +100,28 @@ TEST_F(RecordingMergeTest, AnEditListBecomesOneFile) {
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
+TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
+    const auto renamed = memo(u"Renamed"_qs), deleted = memo(u"Deleted"_qs),
+               cancelled = memo(u"Cancelled"_qs);
+    for (const auto &memo : {renamed, deleted, cancelled})
+        append(memo, sound);
+    const QVariantList segments = cancelled->sourceFileDescriptions();
+    Recording::fileOperationQueue()->suspend();
+    for (const auto &memo : {renamed, deleted, cancelled})
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+    renamed->setTitle(u"New"_qs);
+    renamed->commit();
+    list->eraseAndRemoveRecording(deleted);
+    cancelled->convertionProgress()->cancel();
+    Recording::fileOperationQueue()->resume();
+    drain();
+    EXPECT_TRUE(alerts.isEmpty());
+    EXPECT_EQ(cancelled->sourceFileDescriptions(), segments);
+    EXPECT_EQ(metadataOf(u"New.wav"_qs)[u"title"_qs], u"New"_qs);
+    EXPECT_THAT(files(), testing::UnorderedElementsAre(
+                             u"New.wav"_qs, u"Cancelled.m4a"_qs, url(segments[1]).lastPathComponent()));
+}
+
 TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
     QList<Recording::Pointer> memos;
     QStringList sounds;
