@@ -1,0 +1,77 @@
+#include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/PulseServer.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QProcess>
+
+// All of it on a real sound server: its input hears what its output plays.
+TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
+    PulseServer server;
+    server.start();
+    AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address())));
+    auto &loop = MainLoop::shared();
+    const QTemporaryDir folder;
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_qs));
+    const auto coordinator = make<RecordingAudioManager>();
+    coordinator->setRecordingList(list);
+    const auto memo = list->addRecording();
+    memo->setSampleRate(44100);
+    memo->setNumberOfChannels(1);
+    memo->setFileName(u"memo.m4a"_qs, false);
+    const auto load = [&](RecordingAudioManager::Mode mode) {
+        coordinator->setRecording(memo, mode);
+        ASSERT_TRUE(loop.runUntil([&] { return coordinator->isReadyToStart(); }, 20));
+    };
+    const auto record = [&](double frequency) {
+        const QString path = folder.filePath(u"tone.wav"_qs);
+        saveSound(path, tone({44100, 1}, 20, frequency));
+        QProcess player;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(server.address()));
+        player.setProcessEnvironment(environment);
+        player.start(u"paplay"_qs, {path});
+        ASSERT_TRUE(player.waitForStarted());
+        loop.runUntil([] { return false; }, 1);
+        const double start = coordinator->position();
+        ASSERT_TRUE(coordinator->start());
+        ASSERT_TRUE(loop.runUntil([&] { return coordinator->position() > start + 2; }, 20));
+        coordinator->stop();
+        player.kill();
+        player.waitForFinished();
+    };
+    load(RecordingAudioManager::RecordingMode);
+    record(500);
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(900);
+    EXPECT_NEAR(memo->duration(), 4, 0.5);
+
+    load(RecordingAudioManager::PlayingMode);
+    coordinator->setPosition(0);
+    ASSERT_TRUE(coordinator->start());
+    // The server's ear runs on a thread of its own while the player is followed here.
+    std::vector<float> heard;
+    std::thread ear([&] { heard = server.hear(3.5); });
+    loop.runUntil([&] { return !coordinator->isRunning(); }, 20);
+    ear.join();
+    EXPECT_NEAR(coordinator->position(), memo->duration(), 0.1);
+    AudioBuffer sound({44100, 1}, qint64(heard.size()));
+    std::copy(heard.begin(), heard.end(), sound.samples());
+    // Which tone is heard in each tenth of a second.
+    QString order;
+    for (qint64 from = 0; from + 4410 <= sound.frames(); from += 4410) {
+        const bool low = strength(sound, 500, from, 4410) > 0.3,
+                   high = strength(sound, 900, from, 4410) > 0.3;
+        if (const QChar now = low && !high   ? u'l'
+                              : high && !low ? u'h'
+                                             : u'-';
+            now != u'-' && !order.endsWith(now))
+            order += now;
+    }
+    EXPECT_EQ(order, u"lhl");
+    coordinator->setRecording(nullptr);
+    list->closeDatabase();
+}
