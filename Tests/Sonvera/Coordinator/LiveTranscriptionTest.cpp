@@ -75,14 +75,19 @@ protected:
         UserDefaults::setAutomaticallyTranscribeMemos(uses);
         NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
     }
-    /// Each word with the second in which it begins.
-    static QString wordsOf(const Recording::Pointer &memo) {
-        finishWork();
-        QStringList words;
-        for (const auto &segment : memo->transcription().segments())
-            if (!segment.substring.isEmpty())
-                words.append(u"%1 %2"_qs.arg(segment.substring.trimmed()).arg(int(segment.timestamp)));
-        return words.join(u", "_qs);
+    /// Each word with the second in which it begins. They follow the sound on a queue.
+    static void expectWords(const Recording::Pointer &memo, const QString &expected) {
+        QString words;
+        wait([&] {
+            finishWork();
+            QStringList all;
+            for (const auto &segment : memo->transcription().segments())
+                if (!segment.substring.isEmpty())
+                    all.append(u"%1 %2"_qs.arg(segment.substring.trimmed()).arg(int(segment.timestamp)));
+            words = all.join(u", "_qs);
+            return words == expected;
+        });
+        EXPECT_EQ(words, expected);
     }
 
     const std::shared_ptr<Service> service = make<Service>();
@@ -96,7 +101,7 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     record(300, 2);
     coordinator->stop();
     recognizer.finish(0);
-    EXPECT_EQ(wordsOf(memo), u"a0 0, a1 1, a2 2, a3 3");
+    expectWords(memo, u"a0 0, a1 1, a2 2, a3 3"_qs);
     EXPECT_EQ(memo->transcriptionType(), 1);
 
     // Its words come only after another take was put into the middle of it.
@@ -104,15 +109,15 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     coordinator->setInserting(true);
     record(500, 4);
     coordinator->stop();
-    EXPECT_EQ(wordsOf(memo), u"a0 0, a1 5, a2 6, a3 7");
+    expectWords(memo, u"a0 0, a1 5, a2 6, a3 7"_qs);
     coordinator->setPosition(3);
     coordinator->setInserting(true);
     record(700, 1);
     coordinator->stop();
     recognizer.finish(1);
-    EXPECT_EQ(wordsOf(memo), u"a0 0, b0 1, b1 2, b2 4, b3 5, a1 6, a2 7, a3 8");
+    expectWords(memo, u"a0 0, b0 1, b1 2, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
     recognizer.finish(2);
-    EXPECT_EQ(wordsOf(memo), u"a0 0, b0 1, b1 2, c0 3, b2 4, b3 5, a1 6, a2 7, a3 8");
+    expectWords(memo, u"a0 0, b0 1, b1 2, c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
 
     // Without transcription, old words go with their sound.
     useTranscription(false);
@@ -120,7 +125,7 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     coordinator->setPosition(0);
     record(900, 3);
     coordinator->stop();
-    EXPECT_EQ(wordsOf(memo), u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8");
+    expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
     EXPECT_EQ(recognizer.requests.size(), 3);
     EXPECT_FALSE(memo->transcriptionProgress());
 }
