@@ -5,7 +5,6 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
-#include "SonveraShared/Bookmarks/BookmarkEnvironment.h"
 
 #include <QBuffer>
 #include <QRandomGenerator>
@@ -17,14 +16,6 @@ constexpr int jpegQuality = 90;
 
 thread_local bool equalIgnoresUID = false;
 } // namespace
-
-BookmarkEnvironment &BookmarkEnvironment::shared() {
-    static BookmarkEnvironment environment{
-        .pictureWithLabel = [](const QImage &picture, const QString &label) {
-            return KTUIImageUtilities::imageWithText(picture, label, Qt::white);
-        }};
-    return environment;
-}
 
 QString Bookmark::generateUID() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
@@ -60,11 +51,11 @@ void Bookmark::setImageFileName(const QString &name) {
 
 QImage Bookmark::imageWithText() const {
     QImage picture = image();
-    const auto &draw = BookmarkEnvironment::shared().pictureWithLabel;
-    if (picture.isNull() || !draw)
+    if (picture.isNull())
         return picture;
     QString time = KTNSNumberFormatter::stringFromTimeInterval(position());
-    return draw(picture, m_text.isEmpty() ? time : time + QStringLiteral(": ") + m_text);
+    return KTUIImageUtilities::imageWithText(
+        picture, m_text.isEmpty() ? time : time + QStringLiteral(": ") + m_text, Qt::white);
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingUID(const QString &uid) const {
@@ -97,8 +88,7 @@ Bookmark::Pointer Bookmark::bookmarkByChangingImage(const QImage &image) const {
 }
 
 QString Bookmark::absoluteImagesFilePath() {
-    const auto &folder = BookmarkEnvironment::shared().recordingsFolder;
-    return (folder ? folder() : Containers::documents()) + u'/' + relativeImageFilePath();
+    return Containers::documents() + u'/' + relativeImageFilePath();
 }
 
 QString Bookmark::absoluteImageFilePathFromFileName(const QString &name) {

@@ -2,7 +2,8 @@
 
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
-#include "SonveraShared/Bookmarks/BookmarkEnvironment.h"
+#include "SonveraShared/Settings/TitleFormat.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <cmath>
 
@@ -56,8 +57,9 @@ BookmarkList::Pointer BookmarkList::bookmarkListByRemovingBookmark(const Bookmar
 }
 
 Bookmark::Pointer BookmarkList::addBookmarkAtPosition(double position) {
-    const auto &text = BookmarkEnvironment::shared().defaultText;
-    auto bookmark = Bookmark::bookmarkWithPosition(std::max(position, 0.0), text ? text() : QString());
+    const QString format = UserDefaults::defaultBookmarkDescription();
+    auto bookmark = Bookmark::bookmarkWithPosition(
+        std::max(position, 0.0), format.isEmpty() ? QString() : titleFromFormat(format));
     addObject(variantOf(bookmark));
     return bookmark;
 }
@@ -194,13 +196,4 @@ QString BookmarkList::description() const {
         descriptions.append(bookmark->description());
     return format(
         "<%@: %p; (%@)>", archivedClassName(), quintptr(this), descriptions.join(QStringLiteral(", ")));
-}
-
-bool deleteAllBookmarksForAllRecordings(Error *error) {
-    const auto &removeBookmarks = BookmarkEnvironment::shared().removeBookmarksOfAllMemos;
-    if (!removeBookmarks || !removeBookmarks(error))
-        return false;
-    Error problem;
-    return FileManager::defaultManager().removeItem(Bookmark::absoluteImagesFilePath(), &problem) ||
-           problem.isNoSuchFile() || fail(error, problem);
 }

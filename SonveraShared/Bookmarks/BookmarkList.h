@@ -76,7 +76,3 @@ private:
     Pointer copied() const { return std::static_pointer_cast<BookmarkList>(copy()); }
     static OrderingBlock comparatorWithTime(const MediaTime &time);
 };
-
-/// Removes the bookmarks of every memo, then all their pictures. While there is no memo list, or when a memo
-/// keeps its bookmarks, it fails and keeps the pictures.
-bool deleteAllBookmarksForAllRecordings(Error *error = nullptr);

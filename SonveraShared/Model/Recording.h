@@ -316,6 +316,7 @@ public:
     /// Null, without an error, when there are none.
     static BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName, Error *error = nullptr);
     static bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed);
+    /// With everything else that was stored for the file.
     static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
     void upgradeDBAddingBookmarksText();
 
@@ -561,6 +562,9 @@ private:
     /// With the loading lock held.
     SVTranscription readTranscription();
     QString transcriptionCacheKey() const;
+    // In the store that formats without room use. Storing a null one removes it.
+    static bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
+    static SVTranscription storedTranscription(const QString &fileName, Error *error);
 
     std::weak_ptr<RecordingList> m_list;
     const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();

@@ -13,6 +13,7 @@
 namespace {
 
 const QString bookmarksProperty = QStringLiteral("Bookmarks");
+const QString transcriptionProperty = QStringLiteral("Transcription");
 const QString elementsKey = QStringLiteral("TimestampsArray");
 
 KTNSPropertiesManager::Pointer store() {
@@ -39,6 +40,12 @@ QVariantList difference(const QVariantList &one, const QVariantList &other) {
 QString uidOf(const QVariant &element) {
     const auto bookmark = objectOf<Bookmark>(element);
     return bookmark ? bookmark->uid() : QString();
+}
+
+void removePictures(const BookmarkList::Pointer &bookmarks) {
+    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
+        if (!bookmark->imageFileName().isEmpty())
+            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
 }
 
 } // namespace
@@ -234,8 +241,13 @@ BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &fileName, 
 }
 
 bool Recording::setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed) {
-    if (!bookmarks || bookmarks->isEmpty())
-        return deleteAllBookmarksForFileNamed(forFileNamed, true);
+    if (!bookmarks || bookmarks->isEmpty()) {
+        const auto former = bookmarksForFileNamed(forFileNamed);
+        if (!store()->deletePropertyWithName(bookmarksProperty, forFileNamed))
+            return false;
+        removePictures(former);
+        return true;
+    }
     return !forFileNamed.isEmpty() &&
            store()->setProperty(
                QVariantMap{{elementsKey, variantOf(bookmarks->copy())}}, bookmarksProperty, forFileNamed);
@@ -247,9 +259,7 @@ bool Recording::deleteAllBookmarksForFileNamed(const QString &fileName, bool del
     const auto bookmarks = deletePictures ? bookmarksForFileNamed(fileName) : nullptr;
     if (!store()->deletePropertiesForFile(fileName))
         return false;
-    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
-        if (!bookmark->imageFileName().isEmpty())
-            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
+    removePictures(bookmarks);
     return true;
 }
 
@@ -258,9 +268,25 @@ void Recording::moveStoredBookmarks(const QString &fromFileNamed, const QString 
     if (toFileNamed.isEmpty())
         return;
     const auto manager = store();
-    const QVariant stored = manager->propertyWithName(bookmarksProperty, fromFileNamed);
-    if (stored.isValid() && manager->setProperty(stored, bookmarksProperty, toFileNamed))
-        manager->deletePropertiesForFile(fromFileNamed);
+    for (const QString &property : {bookmarksProperty, transcriptionProperty}) {
+        const QVariant stored = manager->propertyWithName(property, fromFileNamed);
+        if (stored.isValid() && manager->setProperty(stored, property, toFileNamed))
+            manager->deletePropertyWithName(property, fromFileNamed);
+    }
+}
+
+bool Recording::storeTranscription(const SVTranscription &transcription, const QString &fileName) {
+    if (transcription.isNull())
+        return store()->deletePropertyWithName(transcriptionProperty, fileName);
+    return !fileName.isEmpty() &&
+           store()->setProperty(transcription.VTTString(), transcriptionProperty, fileName);
+}
+
+SVTranscription Recording::storedTranscription(const QString &fileName, Error *error) {
+    const QVariant stored =
+        fileName.isEmpty() ? QVariant() : store()->propertyWithName(transcriptionProperty, fileName, error);
+    return stored.isValid() ? SVTranscription::transcriptionForVTTString(stored.toString())
+                            : SVTranscription();
 }
 
 void Recording::upgradeDBAddingBookmarksText() {

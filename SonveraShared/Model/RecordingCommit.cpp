@@ -227,8 +227,15 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     }
     if (areBookmarksSaved)
         removeUnusedPictures(areBookmarksInFile, unsaved);
-    const bool isTranscriptionSaved =
-        unsaved.transcription && file->saveTranscription(unsaved.transcription->mp4Subtitle(), error);
+    bool isTranscriptionSaved = false;
+    if (unsaved.transcription) {
+        Error problem;
+        isTranscriptionSaved = file->saveTranscription(unsaved.transcription->mp4Subtitle(), &problem);
+        if (problem.domain() == RecordingFileErrorDomain)
+            isTranscriptionSaved = storeTranscription(*unsaved.transcription, unsaved.fileName);
+        if (!isTranscriptionSaved)
+            fail(error, problem);
+    }
     const std::optional<Date> dateAfter = modificationDate();
 
     const std::lock_guard lock(monitor());

@@ -86,14 +86,17 @@ SVTranscription Recording::hydrateTranscription() {
 
 SVTranscription Recording::readTranscription() {
     Error error;
-    const SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &error);
+    SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &error);
+    if (error.domain() == RecordingFileErrorDomain) {
+        error = {};
+        transcription = storedTranscription(fileName(), &error);
+    }
     {
         const std::lock_guard lock(monitor());
         if (m_transcriptionChanges.areUnsaved())
             return m_dirtyTranscription;
         // What can't be read now isn't nothing.
-        m_isTranscriptionKnownEmpty =
-            transcription.isNull() && (!error || error.domain() == RecordingFileErrorDomain);
+        m_isTranscriptionKnownEmpty = transcription.isNull() && !error;
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
     return transcription;

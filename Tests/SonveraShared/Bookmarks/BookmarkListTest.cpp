@@ -2,8 +2,8 @@
 
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Exception.h"
-#include "SonveraShared/Bookmarks/BookmarkEnvironment.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QFile>
@@ -122,43 +122,16 @@ TEST(BookmarkListTest, KeepsPicturesInFiles) {
     EXPECT_TRUE(bookmark->isImageAvailable());
 }
 
-TEST(BookmarkListTest, UsesWhatTheEnvironmentOffers) {
-    auto &environment = BookmarkEnvironment::shared();
-    const BookmarkEnvironment before = environment;
-    const auto reset = qScopeGuard([&] { environment = before; });
-    EXPECT_FALSE(deleteAllBookmarksForAllRecordings());
-
-    environment.defaultText = [] { return QStringLiteral("Mark"); };
-    QStringList labels;
-    environment.pictureWithLabel = [&](const QImage &picture, const QString &label) {
-        labels.append(label);
-        return picture;
-    };
+TEST(BookmarkListTest, ANewOneHasTheUsersText) {
+    UserDefaults::setDefaultBookmarkDescription(QStringLiteral("Mark $$"));
     auto list = make<BookmarkList>();
     auto marked = list->addBookmarkAtPosition(-3);
-    EXPECT_EQ(summary(*list), "0 Mark");
+    EXPECT_EQ(summary(*list), "0 Mark $");
     EXPECT_TRUE(marked->imageWithText().isNull());
-    auto pictured = marked->bookmarkByChangingImage(QImage(4, 3, QImage::Format_RGB32));
-    EXPECT_EQ(pictured->imageWithText().size(), QSize(4, 3));
-    pictured->bookmarkByChangingText({})->imageWithText();
-    EXPECT_EQ(labels, QStringList({"0:00: Mark", "0:00"}));
-
-    ASSERT_TRUE(pictured->writeImageDataToFile());
-    environment.removeBookmarksOfAllMemos = [&](Error *error) {
-        return fail(error, Error::cocoa(CocoaError::FileLocking));
-    };
-    Error error;
-    EXPECT_FALSE(deleteAllBookmarksForAllRecordings(&error));
-    EXPECT_TRUE(error);
-    EXPECT_TRUE(QFile::exists(pictured->absoluteImageFilePath()));
-    environment.removeBookmarksOfAllMemos = [&](Error *) {
-        list->removeAllObjects();
-        return true;
-    };
-    EXPECT_TRUE(deleteAllBookmarksForAllRecordings());
-    EXPECT_TRUE(list->isEmpty());
-    EXPECT_FALSE(QFile::exists(Bookmark::absoluteImagesFilePath()));
-    EXPECT_TRUE(deleteAllBookmarksForAllRecordings());
+    const QImage picture(4, 3, QImage::Format_RGB32);
+    EXPECT_EQ(marked->bookmarkByChangingImage(picture)->imageWithText().size(), picture.size());
+    UserDefaults::setDefaultBookmarkDescription({});
+    EXPECT_TRUE(list->addBookmarkAtPosition(1)->text().isNull());
 }
 
 TEST(BookmarkListTest, ReadsForeignArchivesSafely) {

@@ -160,8 +160,7 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
         recording->setStar(2);
         recording->setTags(TagList::stringFromTags({u"t"_qs}));
         recording->setBookmarks(BookmarkList::listWithBookmarks({marked}));
-        if (recording->format() != u"mp3")
-            recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+        recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
         Recording::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
     }
     settle();
@@ -184,8 +183,7 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
         ASSERT_EQ(recording->bookmarks()->count(), 1);
         EXPECT_EQ(recording->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
         EXPECT_TRUE(recording->bookmarks()->bookmarkAtIndex(0)->isImageAvailable());
-        if (recording->format() != u"mp3")
-            EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
+        EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
     }
     EXPECT_TRUE(TagList::sharedList()->tags().contains(u"t"_qs));
 }

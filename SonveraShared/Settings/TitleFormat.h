@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QString>
+
+/// The text of a new memo's title or a new bookmark, with the placeholders of the user's format filled in for
+/// this moment.
+QString titleFromFormat(const QString &format);
