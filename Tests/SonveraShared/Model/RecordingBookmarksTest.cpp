@@ -6,7 +6,7 @@
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QTemporaryDir>
 
@@ -29,7 +29,7 @@ class RecordingBookmarksTest : public testing::Test {
 protected:
     Recording::Pointer memo(const QString &name) const {
         const QString file = Recording::absoluteFilePathFor(name);
-        makeSoundFile(file, 1);
+        saveSound(file, tone({44100, 1}, 1, 440));
         EXPECT_TRUE(RecordingFile::recordingFileWithURL(Url::fromFilePath(file, false))
                         ->saveBookmarks(*BookmarkList::listWithBookmarks({bookmark(0.5, u"b"_qs, u"B"_qs)})));
         const auto memo = list->addRecordingFromLocalFileName(name);
@@ -97,7 +97,7 @@ TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
 }
 
 TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
-    makeSoundFile(Recording::absoluteFilePathFor(u"a.mp3"_qs), 1);
+    saveSound(Recording::absoluteFilePathFor(u"a.mp3"_qs), tone({44100, 1}, 1, 440));
     const auto memo = list->addRecordingFromLocalFileName(u"a.mp3"_qs);
     settle();
     const QImage picture(4, 3, QImage::Format_RGB32);

@@ -10,7 +10,7 @@
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -24,7 +24,7 @@ namespace {
 
 class RecordingListFoldersTest : public testing::Test {
 protected:
-    void SetUp() override { makeSoundFile(sound, 1); }
+    void SetUp() override { saveSound(sound, tone({44100, 1}, 1, 440)); }
     void TearDown() override {
         list = nullptr;
         settle();
@@ -138,8 +138,8 @@ TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
 
 TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFiles) {
     put(local(u"a.m4a"_qs));
-    makeSoundFile(local(u"b.wav"_qs), 1);
-    makeSoundFile(local(u"c.mp3"_qs), 1);
+    saveSound(local(u"b.wav"_qs), tone({44100, 1}, 1, 440));
+    saveSound(local(u"c.mp3"_qs), tone({44100, 1}, 1, 440));
     // The segment's name comes first, so that it's found before its memo.
     put(local(u"0 part.m4a"_qs));
     const auto partOf = [&](const QString &name) {
@@ -233,7 +233,7 @@ TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
 
     ASSERT_TRUE(QFile::rename(inCloud(u"a.m4a"_qs), inCloud(u"c.m4a"_qs)));
     EXPECT_TRUE(becomes([&] { return a->fileName() == u"c.m4a"; }));
-    makeSoundFile(folder.filePath(u"longer.m4a"_qs), 3);
+    saveSound(folder.filePath(u"longer.m4a"_qs), tone({44100, 1}, 3, 440));
     say(folder.filePath(u"longer.m4a"_qs), {{u"title"_qs, u"Longer"_qs}});
     ASSERT_EQ(
         std::rename(qPrintable(folder.filePath(u"longer.m4a"_qs)), qPrintable(inCloud(u"b.m4a"_qs))), 0);
@@ -271,7 +271,7 @@ TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {
                   }())
                   .size(),
         count);
-    makeSoundFile(sound, 2);
+    saveSound(sound, tone({44100, 1}, 2, 440));
     for (int i = 0; i < count; ++i)
         put(name("new %03d.m4a", i));
     EXPECT_TRUE(

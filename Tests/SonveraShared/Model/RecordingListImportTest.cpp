@@ -4,7 +4,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -17,7 +17,7 @@ class RecordingListImportTest : public testing::Test {
 protected:
     Url sound(const QString &path) const {
         QDir().mkpath(QFileInfo(path).path());
-        makeSoundFile(path, 0.2);
+        saveSound(path, tone({44100, 1}, 0.2, 440));
         return Url::fromFilePath(path, false);
     }
     static void settle() {
