@@ -122,6 +122,7 @@ void RecordingAudioManager::setRecording(const Recording::Pointer &recording, Mo
         m_recording = recording;
         m_position = recording && mode == RecordingMode ? recording->duration() : 0;
         m_isPositionSetByHand = false;
+        m_standsAtEnd = mode == RecordingMode;
         followRecording();
     }
     setMode(mode);
@@ -268,23 +269,35 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
 void RecordingAudioManager::didLoad(const Loaded &loaded) {
     m_loaded = loaded;
     m_isReady = true;
-    if (m_mode == RecordingMode && !m_isPositionSetByHand)
+    // How long it is may not have been known before.
+    if (std::exchange(m_standsAtEnd, false) && !m_isPositionSetByHand)
         m_position = m_recording->duration();
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
-    const bool starts = std::exchange(m_startsWhenReady, false);
-    if (loaded.error) {
+    if (loaded.error)
         audioLogger()->errorWithError(loaded.error);
-        const QString reason = loaded.error.localizedDescription();
-        const Error beneath = loaded.error.underlying();
-        if (m_recording->isCurrentURLUbiquitous())
-            reportError(loaded.error, u"iCloud"_qs,
-                beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
-        else
-            reportError(loaded.error);
-    }
-    if (starts && (loaded.asset || (m_mode == RecordingMode && !loaded.error)))
+    // What a repair brings is loaded when it's there.
+    if (m_mode == PlayingMode && !loaded.asset && loaded.source.duration <= 0)
+        m_recording->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    // Nobody needs to hear of what isn't wanted.
+    if (!std::exchange(m_startsWhenReady, false))
+        return;
+    if (m_mode == PlayingMode ? loaded.asset.has_value() : !loaded.error)
         start();
+    else
+        reportLoadingError();
+}
+
+void RecordingAudioManager::reportLoadingError() {
+    Error error = std::exchange(m_loaded.error, {});
+    if (!error)
+        error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_loaded.source.url.path());
+    const QString reason = error.localizedDescription();
+    const Error beneath = error.underlying();
+    if (m_recording->isCurrentURLUbiquitous())
+        reportError(error, u"iCloud"_qs, beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
+    else
+        reportError(error);
 }
 
 // Running

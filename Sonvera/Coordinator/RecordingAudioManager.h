@@ -154,6 +154,7 @@ private:
     static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
     static Loaded loadForRecording(const Recording::Pointer &recording);
     void didLoad(const Loaded &loaded);
+    void reportLoadingError();
     void followRecording();
     void recordingDidChange();
     void bookmarksDidChange();
@@ -202,6 +203,8 @@ private:
     double m_position = 0;
     /// Since the last start.
     bool m_isPositionSetByHand = false;
+    /// A memo that is being loaded for recording.
+    bool m_standsAtEnd = false;
     double m_speedMultiplier = 1;
     bool m_isNormalizing = false;
     bool m_isShowingAlert = false;

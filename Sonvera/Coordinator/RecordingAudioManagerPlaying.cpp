@@ -47,6 +47,9 @@ bool RecordingAudioManager::startPlaying() {
     setRunning(true);
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
+    // Some of its parts are missing.
+    if (m_loaded.error)
+        reportLoadingError();
     return true;
 }
 

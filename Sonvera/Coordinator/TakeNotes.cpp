@@ -96,6 +96,11 @@ QList<RecordingTake> leftTakes() {
     return takes;
 }
 
+/// A memo that has a row isn't saved while its database is closed.
+bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
+    return recording->primaryKey() == 0 || recording->commitRow(error);
+}
+
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
@@ -103,7 +108,7 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
         return false;
     recording->hydrateBookmarks();
     editTranscription(recording, placeTake(recording, take, *duration));
-    if (!recording->commitRow())
+    if (!saveRow(recording))
         return false;
     forget(take);
     return true;
@@ -117,7 +122,7 @@ void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &
         if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
             !PropertyList::writeFile(
                 dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) ||
-            (recording->database() && !recording->commitRow(&error)))
+            !saveRow(recording, &error))
             Recording::memosLogger()->errorWithError(error);
     });
 }
@@ -130,7 +135,7 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
     queue()->async([recording, take] {
         openTakes().remove(take.identifier);
         // Otherwise the next start has another look.
-        if (recording->database() && !recording->commitRow())
+        if (!saveRow(recording))
             return;
         forget(take);
         if (take.isOwnFile)

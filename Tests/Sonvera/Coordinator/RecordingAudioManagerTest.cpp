@@ -324,3 +324,22 @@ TEST_F(RecordingAudioManagerTest, GetsAlongWithAConversionOfTheMemo) {
         EXPECT_THAT(errors, testing::IsEmpty());
     }
 }
+
+TEST_F(RecordingAudioManagerTest, PlaysWhatIsLeftAndTellsWhatIsMissing) {
+    const auto memo = newMemo();
+    load(memo, Mode::PlayingMode);
+    EXPECT_THAT(errors, testing::IsEmpty()) << "a new memo is nothing to complain of";
+    EXPECT_FALSE(coordinator->start());
+    ASSERT_TRUE(wait([&] { return !errors.isEmpty(); }));
+    load(memo, Mode::RecordingMode);
+    for (const double tone : {300, 500}) {
+        record(tone, 3);
+        coordinator->stop();
+    }
+    finishWork();
+    ASSERT_TRUE(QFile::remove(memo->currentURL().path()));
+    load(memo, Mode::PlayingMode);
+    ASSERT_TRUE(coordinator->start());
+    EXPECT_NEAR(coordinator->duration(), 3, 0.1);
+    EXPECT_EQ(errors.size(), 2);
+}
