@@ -6,6 +6,7 @@
 
 #include <limits>
 #include <map>
+#include <mutex>
 #include <set>
 
 /// Devices that exist on the main loop's clock alone, and do what a test tells them.

@@ -13,29 +13,6 @@ constexpr int SecondsToNotice = 60;
 constexpr int MostSilentBuffers = 4;
 } // namespace
 
-/// Brackets what may change any of the four.
-class KTAVAudioRecorder::PositionChange {
-public:
-    explicit PositionChange(KTAVAudioRecorder *recorder)
-        : m_recorder(recorder) {
-        for (const QString &key : keys())
-            m_recorder->willChangeValueForKey(key);
-    }
-    ~PositionChange() {
-        for (const QString &key : keys())
-            m_recorder->didChangeValueForKey(key);
-    }
-    PositionChange(const PositionChange &) = delete;
-    PositionChange &operator=(const PositionChange &) = delete;
-
-private:
-    static std::array<QString, 4> keys() {
-        return {FramePositionKey, CurrentTimeKey, FrameLengthKey, DurationKey};
-    }
-
-    KTAVAudioRecorder *const m_recorder;
-};
-
 KTAVAudioRecorder::~KTAVAudioRecorder() {
     m_delegate.reset();
     if (!m_engine)
@@ -56,7 +33,6 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
     Error closingError;
     bool isDone = false, isKept = false;
     {
-        const PositionChange change(this);
         // One file can't be open twice. The recording thread waits until it's open again.
         const bool isOpen = url == m_url || (backupURL && backupURLs().contains(backupURL));
         std::unique_lock lock(m_filesMutex, std::defer_lock);
@@ -75,6 +51,7 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
     }
     if (isKept)
         return false;
+    publishPosition();
     m_url = url;
     m_backupURL = backupURL;
     m_settings = chosen;
@@ -132,7 +109,7 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::exchangeFiles(Files files) {
     }
     notePosition();
     if (m_files.target)
-        m_formerDuration = duration();
+        m_formerDuration = secondsFromFramePosition(m_files.target->length(), m_files.target->format());
     std::swap(m_files, files);
     notePosition();
     return files;
@@ -148,14 +125,31 @@ bool KTAVAudioRecorder::finish(Files files, Error *error) {
 void KTAVAudioRecorder::notePosition() {
     if (!m_files.target)
         return;
-    m_sampleRate = m_files.target->format().sampleRate;
-    m_framePosition = m_files.target->position();
-    m_frameLength = m_files.target->length();
+    const std::lock_guard lock(m_positionMutex);
+    m_written = {m_files.target->position(), m_files.target->length(), m_files.target->format().sampleRate};
     m_startsAtEnd = false;
 }
 
+/// Shows others what the recording thread has done.
+void KTAVAudioRecorder::publishPosition() {
+    Position position;
+    {
+        const std::lock_guard lock(m_positionMutex);
+        position = m_written;
+    }
+    if (position == m_position)
+        return;
+    const QString keys[] = {FramePositionKey, CurrentTimeKey, FrameLengthKey, DurationKey};
+    for (const QString &key : keys)
+        willChangeValueForKey(key);
+    m_position = position;
+    for (const QString &key : keys)
+        didChangeValueForKey(key);
+}
+
 void KTAVAudioRecorder::forgetPosition() {
-    m_framePosition = m_frameLength = 0;
+    const std::lock_guard lock(m_positionMutex);
+    m_written = {};
     m_startsAtEnd = true;
 }
 
@@ -165,14 +159,13 @@ QList<Url> KTAVAudioRecorder::backupURLs() const {
 }
 
 AudioFormat KTAVAudioRecorder::format() const {
-    const std::lock_guard lock(m_filesMutex);
     return m_files.target ? m_files.target->format() : m_settings.format;
 }
 
 bool KTAVAudioRecorder::prepareToRecord() {
     if (m_files.target)
         return true;
-    const qint64 position = m_framePosition;
+    const qint64 position = m_position.frame;
     const bool startsAtEnd = m_startsAtEnd;
     Error error;
     Files files = openFiles(m_url, m_backupURL, m_settings, &error);
@@ -180,11 +173,10 @@ bool KTAVAudioRecorder::prepareToRecord() {
         notifyOfError(error);
         return false;
     }
-    {
-        const PositionChange change(this);
-        exchangeFiles(std::move(files));
-    }
-    if (startsAtEnd || setFramePosition(position, &error))
+    exchangeFiles(std::move(files));
+    const bool isReady = startsAtEnd || setFramePosition(position, &error);
+    publishPosition();
+    if (isReady)
         return true;
     notifyOfError(error);
     return false;
@@ -226,7 +218,6 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
     } else {
         m_engine->setTap(nullptr);
         {
-            const PositionChange change(this);
             const std::lock_guard lock(m_filesMutex);
             // A failure stays with the file, and is told when that is used again or finished.
             if (m_files.target)
@@ -235,6 +226,7 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
                 m_files.backup->endStretch();
             notePosition();
         }
+        publishPosition();
         recorderLogger()->info("Recording disabled");
         stopEngineUnlessNeeded();
     }
@@ -244,12 +236,10 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
 }
 
 void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
-    const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak_from_this().lock());
     RecordingTapBlock tapBlock;
     AudioTime time{0, double(buffer.format().sampleRate)};
     std::vector<std::function<void(KTAVAudioRecorder &)>> notices;
     {
-        const PositionChange change(this);
         const std::lock_guard lock(m_filesMutex);
         if (isNewlySilent(buffer)) {
             notices.push_back([](KTAVAudioRecorder &recorder) {
@@ -272,7 +262,7 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
                         delegate->audioRecorderTargetIsNearlyFull(&recorder);
                 });
             }
-            time.sampleTime = m_framePosition;
+            time.sampleTime = m_files.target->position();
             tapBlock = m_files.tapBlock;
         }
         if (m_files.backup)
@@ -280,9 +270,10 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
     }
     if (tapBlock)
         tapBlock(buffer, time);
-    // The last pointer to the recorder must not go on this thread, for which the recorder's end waits.
-    MainLoop::shared().post([self, notices = std::move(notices)] {
-        if (self) {
+    // Nothing here keeps the recorder: it can't end on this thread, for which its end waits.
+    MainLoop::shared().post([weak = weak_from_this(), notices = std::move(notices)] {
+        if (const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock())) {
+            self->publishPosition();
             for (const auto &notice : notices)
                 notice(*self);
         }
@@ -324,35 +315,29 @@ bool KTAVAudioRecorder::setCurrentTime(double seconds, Error *error) {
 bool KTAVAudioRecorder::setFramePosition(qint64 framePosition, Error *error) {
     if (framePosition == std::numeric_limits<qint64>::max())
         return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
-    const PositionChange change(this);
-    const std::lock_guard lock(m_filesMutex);
     framePosition = std::max<qint64>(framePosition, 0);
-    m_startsAtEnd = false;
-    if (!m_files.target) {
-        m_framePosition = framePosition;
-        return true;
+    bool isDone = true;
+    if (m_files.target) {
+        const std::lock_guard lock(m_filesMutex);
+        isDone = m_files.target->seek(framePosition, error);
+        if (isDone && m_files.backup)
+            m_files.backup->seek(framePosition, m_files.target->format());
+        notePosition();
+    } else {
+        const std::lock_guard lock(m_positionMutex);
+        m_written.frame = framePosition;
+        m_startsAtEnd = false;
     }
-    const bool isDone = m_files.target->seek(framePosition, error);
-    if (isDone && m_files.backup)
-        m_files.backup->seek(framePosition, m_files.target->format());
-    notePosition();
+    publishPosition();
     return isDone;
 }
 
-qint64 KTAVAudioRecorder::framePosition() const {
-    return m_framePosition;
-}
-
-qint64 KTAVAudioRecorder::frameLength() const {
-    return m_frameLength;
-}
-
 double KTAVAudioRecorder::currentTime() const {
-    return secondsFromFramePosition(m_framePosition, {m_sampleRate, 1});
+    return secondsFromFramePosition(m_position.frame, {m_position.sampleRate, 1});
 }
 
 double KTAVAudioRecorder::duration() const {
-    return secondsFromFramePosition(m_frameLength, {m_sampleRate, 1});
+    return secondsFromFramePosition(m_position.length, {m_position.sampleRate, 1});
 }
 
 QVariant KTAVAudioRecorder::valueForKey(const QString &key) const {

@@ -55,8 +55,7 @@ struct AudioTime {
 ///
 /// A target that exists is written into at any position: from there on its sound is replaced, and goes on
 /// behind its end. It keeps its own format. For the main thread; "framePosition", "currentTime",
-/// "frameLength" and "duration" are observable, and change on a thread of the recorder's own while it
-/// records.
+/// "frameLength" and "duration" are observable.
 ///
 /// What happens to the backup is logged and never disturbs the recording.
 class KTAVAudioRecorder : public Object {
@@ -117,9 +116,8 @@ public:
     /// Move both files. Positions behind the end are the end; an infinite one is refused.
     bool setCurrentTime(double seconds, Error *error = nullptr);
     bool setFramePosition(qint64 framePosition, Error *error = nullptr);
-    // Any thread.
-    qint64 framePosition() const;
-    qint64 frameLength() const;
+    qint64 framePosition() const { return m_position.frame; }
+    qint64 frameLength() const { return m_position.length; }
     double currentTime() const;
     double duration() const;
     /// How long the former target had become when the recorder turned to this one.
@@ -161,7 +159,11 @@ private:
     struct Uses {
         bool recording = false, metering = false, monitoring = false;
     };
-    class PositionChange;
+    struct Position {
+        qint64 frame = 0, length = 0;
+        int sampleRate = 0;
+        bool operator==(const Position &) const = default;
+    };
     static Error errorFor(KTAVAudioRecorderError code, const QString &description);
 
     Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error);
@@ -169,6 +171,7 @@ private:
     static bool finish(Files files, Error *error);
     void forgetPosition();
     void notePosition();
+    void publishPosition();
 
     bool setRecording(bool recording);
     void take(const AudioBuffer &buffer);
@@ -211,9 +214,11 @@ private:
     int m_silentBuffers = 0;
     bool m_hasToldSilence = false;
 
-    std::atomic<qint64> m_framePosition = 0, m_frameLength = 0;
-    std::atomic<int> m_sampleRate = 0;
-    std::atomic<double> m_formerDuration = 0;
+    Position m_position;
+    double m_formerDuration = 0;
+    // Guarded by a mutex that nobody holds for long.
+    std::mutex m_positionMutex;
+    Position m_written;
     /// Nobody knows yet where in the file to go on.
     bool m_startsAtEnd = true;
 };

@@ -1,12 +1,12 @@
 #include "Tests/Support/Sounds.h"
 
 #include "Platform/Audio/AudioFileWriter.h"
-#include "Platform/Audio/AudioSource.h"
 
 #include <QProcess>
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -66,6 +66,15 @@ AudioBuffer tone(AudioFormat format, double seconds, double frequency, float noi
     return sound;
 }
 
+qint64 ToneSource::read(float *samples, qint64 frames, Error *) {
+    for (qint64 frame = 0; frame < frames; ++frame, ++m_position) {
+        const double turns = double(m_frequency) * double(m_position) / m_format.sampleRate;
+        std::fill_n(samples + frame * m_format.channels, m_format.channels,
+            float(0.5 * std::sin(2 * std::numbers::pi * turns)));
+    }
+    return frames;
+}
+
 double strength(const AudioBuffer &sound, double frequency, qint64 firstFrame, qint64 frames) {
     std::complex<double> sum = 0;
     const double step = 2 * std::numbers::pi * frequency / sound.format().sampleRate;
@@ -74,6 +83,15 @@ double strength(const AudioBuffer &sound, double frequency, qint64 firstFrame, q
         sum += window * double(*sound.samples(firstFrame + frame)) * std::polar(1.0, step * double(frame));
     }
     return 2 * std::abs(sum) / double(frames);
+}
+
+double usualStrength(const AudioBuffer &sound, double frequency, qint64 firstFrame, qint64 frames) {
+    const qint64 stretch = sound.format().sampleRate / 20;
+    std::vector<double> strengths;
+    for (qint64 at = firstFrame; at + stretch <= firstFrame + frames; at += stretch)
+        strengths.push_back(strength(sound, frequency, at, stretch));
+    std::ranges::sort(strengths);
+    return strengths.at(strengths.size() / 2);
 }
 
 double difference(const AudioBuffer &first, const AudioBuffer &second) {

@@ -13,22 +13,6 @@
 namespace {
 constexpr AudioFormat Format{44100, 1};
 
-class Tone final : public AudioSource {
-public:
-    AudioFormat format() const override { return Format; }
-    qint64 length() const override { return 60 * Format.sampleRate; }
-    qint64 position() const override { return m_position; }
-    void seek(qint64 frame) override { m_position = frame; }
-    qint64 read(float *samples, qint64 frames, Error *) override {
-        for (qint64 frame = 0; frame < frames; ++frame, ++m_position)
-            samples[frame] = float(0.5 * std::sin(2 * std::numbers::pi * 1000 * double(m_position) / 44100));
-        return frames;
-    }
-
-private:
-    qint64 m_position = 0;
-};
-
 class PulseAudioDevicesTest : public testing::Test {
 protected:
     void connect() {
@@ -38,7 +22,7 @@ protected:
         ASSERT_TRUE(session->setActive(true));
         player = make<AudioPlayer>(session);
         engine = make<CaptureEngine>(session);
-        player->replaceItem(std::make_unique<Tone>());
+        player->replaceItem(std::make_unique<ToneSource>(Format, frequency));
     }
     QString output() const {
         const QList<AudioPort> ports = session->currentRoute().outputs;
@@ -57,16 +41,6 @@ protected:
     }
     static bool waitUntil(const std::function<bool()> &condition) {
         return MainLoop::shared().runUntil(condition, 20);
-    }
-
-    /// The median of many short stretches: a busy machine may let the server stumble now and then.
-    static double usualStrength(const AudioBuffer &sound, double frequency) {
-        constexpr qint64 Stretch = Format.sampleRate / 20;
-        std::vector<double> strengths;
-        for (qint64 at = 0; at + Stretch <= sound.frames(); at += Stretch)
-            strengths.push_back(strength(sound, frequency, at, Stretch));
-        std::ranges::sort(strengths);
-        return strengths.at(strengths.size() / 2);
     }
 
     /// Plays a tone and expects to hear it.
@@ -88,10 +62,11 @@ protected:
         ASSERT_TRUE(waitUntil([&] { return frames > Format.sampleRate / 2; }));
         engine->pause();
         engine->setTap(nullptr);
-        EXPECT_NEAR(usualStrength(heard, 1000), 0.5, 0.01);
-        EXPECT_LT(usualStrength(heard, 1100), 0.01);
+        EXPECT_NEAR(usualStrength(heard, 1000, 0, heard.frames()), 0.5, 0.01);
+        EXPECT_LT(usualStrength(heard, 1100, 0, heard.frames()), 0.01);
     }
 
+    const std::atomic<int> frequency = 1000;
     PulseServer server;
     std::shared_ptr<AudioSession> session;
     std::shared_ptr<AudioPlayer> player;

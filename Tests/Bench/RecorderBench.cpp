@@ -1,0 +1,52 @@
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "Tests/Bench/Memory.h"
+
+#include <QTemporaryDir>
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+
+// Four hours of recording in the best quality with a backup, on the simulated clock: memory after each hour,
+// and how much of the sound's own time the recorder takes. The first input has the files' sample rate, the
+// second one hasn't.
+int main() {
+    MainLoop::shared().useManualClock();
+    for (const int sampleRate : {48000, 44100}) {
+        const auto devices = std::make_shared<SimulatedAudioDevices>();
+        devices->plug(AudioDevices::Direction::Input, {.type = AudioPortType::BuiltInMic,
+                                                          .uid = QStringLiteral("mic"),
+                                                          .channels = 2,
+                                                          .sampleRate = sampleRate});
+        std::vector<float> sound(size_t(2 * sampleRate));
+        for (size_t i = 0; i < sound.size(); ++i)
+            sound[i] = float(0.3 * std::sin(double(i * i % 100003) / 50) + 0.2 * std::sin(double(i) / 20));
+        devices->setGenerator([&](float *samples, qint64 frames, qint64 position, AudioFormat) {
+            for (qint64 i = 0; i < 2 * frames; ++i)
+                samples[i] = sound[size_t(2 * position + i) % sound.size()];
+        });
+        QTemporaryDir folder;
+        const Url memo = Url::fromFilePath(folder.filePath(QStringLiteral("memo.m4a")), false);
+        const Url backup = Url::fromFilePath(folder.filePath(QStringLiteral("backup.wav")), false);
+        const auto recorder = make<KTAVAudioRecorder>(make<AudioSession>(devices));
+        recorder->setURL(memo, backup, KTAVAudioRecorder::audioSettingsForPreset(3, memo, 2));
+        recorder->setMeteringEnabled(true);
+        recorder->record();
+        const auto start = std::chrono::steady_clock::now();
+        std::printf("%d Hz, kB after each hour:", sampleRate);
+        for (int hour = 0; hour < 4; ++hour) {
+            for (int second = 0; second < 3600; ++second)
+                MainLoop::shared().advance(1);
+            std::printf(" %lld", memoryInKilobytes());
+            std::fflush(stdout);
+        }
+        recorder->pause();
+        const double seconds =
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        std::printf("; %.0f s recorded in %.0f s: %.1f %%\n", recorder->duration(), seconds,
+            100 * seconds / recorder->duration());
+        recorder->stop();
+    }
+}
