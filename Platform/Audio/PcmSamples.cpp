@@ -3,6 +3,7 @@
 #include <QtEndian>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace {
@@ -12,7 +13,10 @@ void pack(const float *samples, qint64 count, char *to) {
     constexpr double Scale = double(1LL << (Bits - 1));
     for (qint64 index = 0; index < count; ++index, to += Bits / 8) {
         const double sample = std::isnan(samples[index]) ? 0 : samples[index] * Scale;
-        const auto value = qToLittleEndian(qint32(std::lrint(std::clamp(sample, -Scale, Scale - 1))));
+        // So large a number keeps no fraction: its lowest bits are the rounded sample.
+        constexpr double Rounder = 0x1.8p52;
+        const double rounded = std::clamp(sample, -Scale, Scale - 1) + Rounder;
+        const auto value = qToLittleEndian(quint32(std::bit_cast<quint64>(rounded)));
         std::copy_n(reinterpret_cast<const char *>(&value), Bits / 8, to);
     }
 }
