@@ -14,5 +14,7 @@ struct InterfaceImage {
     int topCapHeight = 0;
 
     bool isNull() const { return light.isNull(); }
+    /// In points; nothing for none.
+    QSizeF size() const { return isNull() ? QSizeF(0, 0) : light.deviceIndependentSize(); }
     const QImage &image(bool isDark) const { return isDark && !dark.isNull() ? dark : light; }
 };

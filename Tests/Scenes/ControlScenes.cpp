@@ -187,12 +187,13 @@ const Scene rest("controls-rest", [](Stage &stage) {
     badged->setBadgeAlignment(Qt::AlignRight | Qt::AlignTop);
     badged->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     auto *keys = new QWidget;
+    KTUIKeyboardKeyButton *held = nullptr;
     auto *row = new QHBoxLayout(keys);
     for (const char *text : {"a", "b", "c"}) {
         auto *key = new KTUIKeyboardKeyButton(QRect(0, 0, 35, 43), text, DeviceIdiom::Phone);
         row->addWidget(key);
         if (*text == 'b')
-            key->setPopupHidden(false);
+            held = key;
     }
     row->addStretch();
     auto *charts = new QWidget;
@@ -210,7 +211,9 @@ const Scene rest("controls-rest", [](Stage &stage) {
             chartRow->addWidget(label);
         }
     }
-    stage.show(column({badged, new QWidget, keys, charts}));
+    stage.show(column({new QWidget, badged, new QWidget, keys, charts}));
+    stage.wait();
+    held->setPopupHidden(false);
 });
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/KTUIPopupView.h"
 
+#include "InHouseLibrary/Interface/Controls/OwnedView.h"
 #include "Platform/Interface/Drawing.h"
 
 #include <QApplication>
@@ -37,14 +38,8 @@ KTUIPopupView::~KTUIPopupView() {
 }
 
 void KTUIPopupView::setContentView(QWidget *view) {
-    if (view == m_content)
+    if (!replaceOwnedView(m_content, view, this))
         return;
-    delete m_content;
-    m_content = view;
-    if (view) {
-        view->setParent(this);
-        view->show();
-    }
     updatePosition();
 }
 
@@ -152,8 +147,7 @@ KTUIPopupView::Places KTUIPopupView::places() const {
 }
 
 QSizeF KTUIPopupView::pointerSize() const {
-    return m_pointingImage.isNull() ? QSizeF(PointerWidth, PointerHeight)
-                                    : m_pointingImage.light.deviceIndependentSize();
+    return m_pointingImage.isNull() ? QSizeF(PointerWidth, PointerHeight) : m_pointingImage.size();
 }
 
 QSize KTUIPopupView::sizeHint() const {

@@ -16,10 +16,6 @@ constexpr double HandleWidth = 20, RangeHeight = 22, RangeRadius = 7, TrackHeigh
 // The focus ring reaches so far beyond a handle.
 constexpr int RingRoom = 4;
 
-QSizeF sizeOf(const InterfaceImage &image) {
-    return image.isNull() ? QSizeF(0, 0) : image.light.deviceIndependentSize();
-}
-
 QString textOf(const char *key) {
     return KTLibraryBundle::mainBundle()->localizedStringForKey(QString::fromLatin1(key));
 }
@@ -172,12 +168,12 @@ void KTUISelectionSlider::setTrackImage(const InterfaceImage &image, unsigned st
 
 double KTUISelectionSlider::handlesWidth() const {
     const InterfaceImage &image = m_thumbImages.image(state());
-    return image.isNull() ? 2 * HandleWidth : sizeOf(image).width();
+    return image.isNull() ? 2 * HandleWidth : image.size().width();
 }
 
 QRectF KTUISelectionSlider::trackRect(const QRectF &bounds) const {
-    const double left = sizeOf(m_minimumImage).width() + HandleWidth;
-    const double right = sizeOf(m_maximumImage).width() + HandleWidth;
+    const double left = m_minimumImage.size().width() + HandleWidth;
+    const double right = m_maximumImage.size().width() + HandleWidth;
     return {bounds.left() + left, bounds.center().y() - TrackHeight / 2,
         std::max(0.0, bounds.width() - left - right), TrackHeight};
 }
@@ -191,7 +187,7 @@ double KTUISelectionSlider::pointsPerValue() const {
 QRectF KTUISelectionSlider::thumbRect(
     const QRectF &bounds, const QRectF &track, double leftValue, double rightValue) const {
     const InterfaceImage &image = m_thumbImages.image(state());
-    const double height = image.isNull() ? RangeHeight : sizeOf(image).height();
+    const double height = image.isNull() ? RangeHeight : image.size().height();
     const double top = bounds.center().y() - height / 2;
     if (m_minimum == m_maximum)
         return {track.left() - HandleWidth, top, track.width() + 2 * HandleWidth, height};
@@ -353,7 +349,7 @@ void KTUISelectionSlider::paintEvent(QPaintEvent *) {
     painter.setRenderHint(QPainter::Antialiasing);
     const QRectF bounds(rect()), track = trackRect(bounds), range = currentThumbRect();
     const auto paintEnd = [&](const InterfaceImage &image, bool isRight) {
-        const QSizeF size = sizeOf(image);
+        const QSizeF size = image.size();
         drawStretched(painter,
             {isRight ? bounds.right() - size.width() : 0, bounds.center().y() - size.height() / 2,
                 size.width(), size.height()},

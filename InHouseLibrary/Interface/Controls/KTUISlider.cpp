@@ -10,10 +10,6 @@ namespace {
 constexpr double ThumbReach = 10;
 constexpr double FrameDuration = 1 / 60.0, Friction = 0.9 * 0.967;
 constexpr double FastVelocity = 1000, MostVelocity = 4000;
-
-QSizeF sizeOf(const InterfaceImage &image) {
-    return image.isNull() ? QSizeF(0, 0) : image.light.deviceIndependentSize();
-}
 } // namespace
 
 void KTUISlider::setValue(double value, bool animated) {
@@ -52,7 +48,7 @@ void KTUISlider::setThumbInvisible(bool isInvisible) {
 }
 
 QRectF KTUISlider::trackRect(const QRectF &bounds) const {
-    const double first = sizeOf(m_minimumImage).width(), last = sizeOf(m_maximumImage).width();
+    const double first = m_minimumImage.size().width(), last = m_maximumImage.size().width();
     if (orientation() == Qt::Vertical)
         return Slider::trackRect(bounds.adjusted(0, last, 0, -first));
     const bool isReversed = layoutDirection() == Qt::RightToLeft;
@@ -63,7 +59,7 @@ QRectF KTUISlider::thumbRect(const QRectF &bounds, const QRectF &track, double v
     const InterfaceImage &thumb = image(Part::Thumb, state());
     if (thumb.isNull())
         return Slider::thumbRect(bounds, track, value);
-    const QSizeF size = sizeOf(thumb);
+    const QSizeF size = thumb.size();
     const double range = maximumValue() - minimumValue();
     const double part = range > 0 ? (value - minimumValue()) / range : 0;
     if (orientation() == Qt::Vertical)
@@ -227,7 +223,7 @@ void KTUISlider::paintEvent(QPaintEvent *event) {
     QPainter painter(this);
     const QRectF bounds(rect());
     const auto paint = [&](const InterfaceImage &image, bool isAtStart) {
-        const QSizeF size = sizeOf(image);
+        const QSizeF size = image.size();
         QPointF corner(isAtStart ? 0 : bounds.width() - size.width(), (bounds.height() - size.height()) / 2);
         if (orientation() == Qt::Vertical)
             corner = {(bounds.width() - size.width()) / 2, isAtStart ? 0 : bounds.height() - size.height()};

@@ -17,7 +17,7 @@
 #include <map>
 
 namespace {
-constexpr int LeastHeight = 44, TextMargin = 10, IconRoom = 44, IconSize = 18;
+constexpr int LeastHeight = 44, TextMargin = 8, IconRoom = 44, IconSize = 18;
 
 std::map<std::pair<QString, QString>, std::function<bool()>> &conditions() {
     static std::map<std::pair<QString, QString>, std::function<bool()>> conditions;
@@ -130,7 +130,7 @@ void KTUITipOverlay::displayNextTip() {
 void KTUITipOverlay::setHtml(const QString &html) {
     m_html = html;
     m_page->document()->setDefaultFont(Theme::font(14));
-    m_page->setHtml(QStringLiteral("<body style='color: %1'>%2</body>")
+    m_page->setHtml(QStringLiteral("<body style='color: %1'><div style='line-height: 112%'>%2</div></body>")
                         .arg(Theme::color(Theme::Color::Label).name(), html));
     if (!m_animation.isRunning())
         place(m_share);

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/KTUIToolbarWithOverlay.h"
 
+#include "InHouseLibrary/Interface/Controls/OwnedView.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QPainter>
@@ -11,14 +12,8 @@ KTUIToolbarWithOverlay::KTUIToolbarWithOverlay(QWidget *parent)
 }
 
 void KTUIToolbarWithOverlay::setOverlay(QWidget *overlay) {
-    if (overlay == m_overlay)
+    if (!replaceOwnedView(m_overlay, overlay, this))
         return;
-    delete m_overlay;
-    m_overlay = overlay;
-    if (overlay) {
-        overlay->setParent(this);
-        overlay->show();
-    }
     updateGeometry();
     layOut();
 }

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/KTUITripleView.h"
 
+#include "InHouseLibrary/Interface/Controls/OwnedView.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Theme.h"
@@ -26,14 +27,8 @@ protected:
 } // namespace
 
 void KTUITripleView::replace(QPointer<QWidget> &view, QWidget *newView) {
-    if (view == newView)
+    if (!replaceOwnedView(view, newView, this))
         return;
-    delete view;
-    view = newView;
-    if (newView) {
-        newView->setParent(this);
-        newView->show();
-    }
     if (m_loading)
         m_loading->raise();
     layOut();

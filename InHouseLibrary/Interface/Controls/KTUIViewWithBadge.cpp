@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithBadge.h"
 
+#include "InHouseLibrary/Interface/Controls/OwnedView.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Theme.h"
 
@@ -41,7 +42,7 @@ void KTUIBadgeView::setLabelInsets(int x, int y) {
 
 QSize KTUIBadgeView::sizeHint() const {
     const QFontMetricsF metrics(badgeFont());
-    const double least = m_image.isNull() ? LeastWidth : m_image.light.deviceIndependentSize().width();
+    const double least = m_image.isNull() ? LeastWidth : m_image.size().width();
     return {int(std::ceil(std::max(metrics.horizontalAdvance(m_text) + 2 * m_xInset, least))),
         int(std::ceil(metrics.capHeight())) + 2 * m_yInset + 2};
 }
@@ -65,14 +66,8 @@ KTUIViewWithBadge::~KTUIViewWithBadge() {
 }
 
 void KTUIViewWithBadge::setContentView(QWidget *view) {
-    if (view == m_content)
+    if (!replaceOwnedView(m_content, view, this))
         return;
-    delete m_content;
-    m_content = view;
-    if (view) {
-        view->setParent(this);
-        view->show();
-    }
     updateGeometry();
     layOut();
 }

@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
 
+#include "InHouseLibrary/Interface/Controls/OwnedView.h"
+
 #include <QContextMenuEvent>
 #include <QCoreApplication>
 #include <QMouseEvent>
@@ -22,14 +24,8 @@ KTUIViewWithPopup::~KTUIViewWithPopup() {
 }
 
 void KTUIViewWithPopup::setContentView(QWidget *view) {
-    if (view == m_content)
+    if (!replaceOwnedView(m_content, view, this) || !view)
         return;
-    delete m_content;
-    m_content = view;
-    if (!view)
-        return;
-    view->setParent(this);
-    view->show();
     view->setGeometry(rect());
     view->installEventFilter(this);
     for (auto *child : view->findChildren<QWidget *>())
