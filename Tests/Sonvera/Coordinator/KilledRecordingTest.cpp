@@ -37,6 +37,11 @@ TEST_F(KilledRecording, DISABLED_Records) {
     };
     if (step.startsWith(u"record")) {
         go(300, 4);
+    } else if (step.startsWith(u"split")) {
+        UserDefaults::setAutoSplitRecordingTime(3);
+        go(300, 4);
+        ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+        advance(2);
     } else {
         record(300, 4);
         memo->bookmarks()->addBookmarkAtPosition(3);
@@ -50,6 +55,8 @@ TEST_F(KilledRecording, DISABLED_Records) {
         go(500, 4);
         if (step.startsWith(u"pause"))
             coordinator->pause();
+        if (step.startsWith(u"stop"))
+            coordinator->stop();
     }
     // The notes of what is being done are given a moment, not that of the next save.
     TakeNotes::finishEarlier(make<Recording>());
@@ -77,6 +84,8 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"overwrite"_qs, {{300, 1}, {500, 0}}},
         {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
         {u"pause"_qs, {{300, 1}, {500, 0}}},
+        {u"stop"_qs, {{300, 1}, {500, 0}}},
+        {u"split"_qs, {{300, 0}}},
     };
     for (const auto &[step, sound, movesBookmark] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
@@ -94,14 +103,15 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
 
             Next next(home.path());
             next.finishWork();
-            ASSERT_EQ(next.list->count(), 1);
-            const auto memo = next.list->recordingAtIndex(0);
-            const double length = next.expectSound(*memo, sound);
-            EXPECT_GT(length, 3);
-            memo->hydrateBookmarks();
-            for (const auto &bookmark : memo->bookmarks()->bookmarks())
-                EXPECT_NEAR(bookmark->position(), movesBookmark ? 3 + length : 3, 0.05);
-            EXPECT_EQ(memo->bookmarks()->count(), step == u"record" ? 0 : 1);
+            ASSERT_EQ(next.list->count(), step == u"split" ? 2 : 1);
+            for (const auto &memo : next.list->arrayCopy()) {
+                const double length = next.expectSound(*memo, sound);
+                EXPECT_GT(length, step == u"split" ? 1.5 : 3);
+                memo->hydrateBookmarks();
+                for (const auto &bookmark : memo->bookmarks()->bookmarks())
+                    EXPECT_NEAR(bookmark->position(), movesBookmark ? 3 + length : 3, 0.05);
+                EXPECT_EQ(memo->bookmarks()->count(), sound.size() == 1 ? 0 : 1);
+            }
         }
     }
 }
