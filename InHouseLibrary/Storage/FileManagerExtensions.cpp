@@ -174,11 +174,28 @@ QString KT_uniqueFileNameWithName(
         base = fittingFileName(base, room, extension);
         base.chop(room.size() + (extension.isEmpty() ? 0 : extension.size() + 1));
     }
-    for (qint64 number = 1;; ++number) {
-        const QString suffix = number == 1 ? QString() : format(" %ld", number);
-        const QString candidate = fittingFileName(base, suffix, extension);
-        if (isFree(candidate))
-            return candidate;
+    const auto candidate = [&](qint64 number) {
+        return fittingFileName(base, number == 1 ? QString() : format(" %ld", number), extension);
+    };
+    // Thousands of items may share a name: from here on, not each number is tried.
+    constexpr qint64 few = 32;
+    qint64 taken = 0;
+    while (taken < few) {
+        if (isFree(candidate(taken + 1)))
+            return candidate(taken + 1);
+        ++taken;
+    }
+    for (;;) {
+        qint64 free = taken * 2;
+        while (!isFree(candidate(free)))
+            taken = std::exchange(free, free * 2);
+        while (free - taken > 1) {
+            const qint64 middle = taken + (free - taken) / 2;
+            (isFree(candidate(middle)) ? free : taken) = middle;
+        }
+        if (isFree(candidate(free)))
+            return candidate(free);
+        taken = free;
     }
 }
 

@@ -73,7 +73,7 @@ QList<quint64> KT_countItemsAtURL(
 /// The first free place of "name.extension", "name 2.extension" and so on. The name is made safe, and cut if
 /// need be.
 Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, const Url &inDirectoryURL);
-/// The same for names that are free in another sense. Each is asked about once, in that order.
+/// The same for names that are free in another sense. The answer is the last one that was asked about.
 QString KT_uniqueFileNameWithName(
     const QString &name, const QString &extension, const std::function<bool(const QString &)> &isFree);
 

@@ -206,10 +206,11 @@ ReservedFileName Recording::reserveUniqueFileName(
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     ReservedFileName reserved;
     const auto isFree = [&](const QString &name) {
-        if (!ownName.isEmpty() && isSameName(name, ownName))
-            return true;
+        const bool isOwn = !ownName.isEmpty() && isSameName(name, ownName);
         // First reserved, then looked for: whoever had the name before has made the file by then.
-        reserved = reserveFileName(name);
+        reserved = isOwn ? nullptr : reserveFileName(name);
+        if (isOwn)
+            return true;
         if (reserved && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
                 return folder && isThere(systemPath(folder.appendingPathComponent(name).path()));
             }))

@@ -1,4 +1,5 @@
 // Labels: threads
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -81,6 +82,17 @@ TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
     const CloudForTest cloud;
     cloud->save(u"Memo.m4a"_qs, "x");
     EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo"_qs), u"Memo 2.m4a"_qs);
+}
+
+TEST_F(RecordingNamesTest, ThousandsMayShareATitle) {
+    QSet<QString> taken{u"Memo.m4a"_qs};
+    for (int number = 2; number <= 5000; ++number)
+        taken.insert(u"Memo %1.m4a"_qs.arg(number));
+    int questions = 0;
+    EXPECT_EQ(KT_uniqueFileNameWithName(u"Memo"_qs, u"m4a"_qs,
+                  [&](const QString &name) { return ++questions && !taken.contains(name); }),
+        u"Memo 5001.m4a"_qs);
+    EXPECT_LT(questions, 100);
 }
 
 TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
