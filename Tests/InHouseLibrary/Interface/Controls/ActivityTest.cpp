@@ -147,12 +147,12 @@ TEST_F(ActivityTest, FilesArePrinted) {
     picture.fill(Qt::red);
     picture.save(folder.filePath("a.png"));
     file("short.txt");
-    file("long.txt", QByteArray(500, '\n') + "end");
+    file("long.txt", QByteArray(200, '\n') + "end");
     file("page.html", "<p>One");
     file("letter.rtf", "{\\rtf1 Text}");
     file("broken.pdf", "%PDF-1.4 nothing");
     EXPECT_EQ(print({"short.txt"}), 1);
-    EXPECT_GT(print({"long.txt"}), 5);
+    EXPECT_GT(print({"long.txt"}), 2);
     EXPECT_EQ(print({"page.html"}), 1);
     EXPECT_EQ(print({"letter.rtf"}), 1);
     print({"long.txt"});

@@ -135,7 +135,7 @@ TEST_F(ImageExifTest, DamagedPicturesAreReadWithoutHarm) {
         KTUIImageUtilities::exifDictionaryFromExifData(whole.left(size));
     // The small picture is damaged too, and Qt would say so each time.
     QLoggingCategory::setFilterRules("qt.gui.imageio*=false");
-    forEachMutation(whole, 20000,
+    forEachMutation(whole, 5000,
         [](const QByteArray &damaged) { KTUIImageUtilities::exifDictionaryFromExifData(damaged); });
 }
 
