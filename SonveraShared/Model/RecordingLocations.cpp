@@ -206,6 +206,8 @@ ReservedFileName Recording::reserveUniqueFileName(
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     ReservedFileName reserved;
     const auto isFree = [&](const QString &name) {
+        // It may be asked about twice.
+        reserved = nullptr;
         const bool isOwn = !ownName.isEmpty() && isSameName(name, ownName);
         // First reserved, then looked for: whoever had the name before has made the file by then.
         reserved = isOwn ? nullptr : reserveFileName(name);

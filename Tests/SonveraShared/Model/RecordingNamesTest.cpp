@@ -93,6 +93,10 @@ TEST_F(RecordingNamesTest, ThousandsMayShareATitle) {
                   [&](const QString &name) { return ++questions && !taken.contains(name); }),
         u"Memo 5001.m4a"_qs);
     EXPECT_LT(questions, 100);
+    QList<ReservedFileName> reserved;
+    for (int number = 1; number <= 100; ++number)
+        reserved.append(Recording::reserveUniqueFileName(u"m4a"_qs, u"Memo"_qs));
+    EXPECT_EQ(*reserved.last(), u"Memo 100.m4a"_qs);
 }
 
 TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
