@@ -16,5 +16,5 @@ void RecordingList::indexRecording(const Recording::Pointer &) {}
 void RecordingList::removeRecordingFromSearchableIndex(const Recording::Pointer &) {}
 
 KTNSProgress::Pointer RecordingList::indexAllRecordings() {
-    return KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FeatureUnsupported));
+    return KTNSProgress::finishedProgressWithError({});
 }

@@ -50,7 +50,8 @@ void measure(int count) {
             std::abort();
     }
     QList<Recording::Pointer> recordings;
-    for (const FolderFile &file : *FileManager::defaultManager().filesInFolder(folder)) {
+    const auto files = FileManager::defaultManager().filesInFolder(folder);
+    for (const FolderFile &file : *files) {
         const RecordingRow row{.uid = file.name,
             .title = file.name,
             .fileName = file.name,

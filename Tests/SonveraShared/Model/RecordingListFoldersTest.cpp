@@ -298,13 +298,38 @@ TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
     EXPECT_EQ(list->count(), 0);
 }
 
+namespace {
+
+class RefusingCloud : public CloudContainer {
+public:
+    bool setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error) override {
+        if (item.lastPathComponent() == refused)
+            return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
+        return CloudContainer::setUbiquitous(ubiquitous, item, destination, error);
+    }
+    QString refused;
+};
+
+} // namespace
+
 TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
+    const auto cloud = make<RefusingCloud>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true));
+    CloudContainer::setShared(cloud);
     list->setUseiCloud(false);
     for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs})
         put(local(name));
     scan();
     ASSERT_EQ(list->count(), 2);
+    cloud->refused = list->arrayCopy().last()->fileName();
     auto progress = list->setRecordingsAreUbiquitous(true);
+    settle();
+    EXPECT_EQ(progress->error().code(), CocoaError::FileWriteOutOfSpace);
+    EXPECT_TRUE(QFile::exists(local(u"a.m4a"_qs)) && QFile::exists(local(u"b.m4a"_qs)));
+    scan();
+    EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
+
+    cloud->refused.clear();
+    progress = list->setRecordingsAreUbiquitous(true);
     settle();
     EXPECT_TRUE(progress->isComplete());
     EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_qs)) && !QFile::exists(local(u"a.m4a"_qs)));
@@ -312,17 +337,6 @@ TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
     RecordingList::requestHasUbiquitousRecordingsWithHandler([&](bool answer) { hasMemos = answer; });
     settle();
     EXPECT_EQ(hasMemos, true);
-
-    // The last one can't come back.
-    const auto last = list->arrayCopy().last();
-    ASSERT_EQ(chmod(qPrintable(documents), 0555), 0);
-    if (geteuid() != 0) {
-        progress = list->setRecordingsAreUbiquitous(false);
-        settle();
-        EXPECT_TRUE(progress->error());
-    }
-    ASSERT_EQ(chmod(qPrintable(documents), 0755), 0);
-    EXPECT_TRUE(last->isCurrentURLUbiquitous());
 
     progress = list->removeUbiquitousRecordingsWithoutDeletingFiles();
     settle();
