@@ -106,7 +106,7 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
     RecordingDatabase::Pointer database;
     RecordingRow row;
     SVTranscription transcription;
-    QString transcriptionText, bookmarksText;
+    QString loadedText, transcriptionText, bookmarksText;
     std::optional<QVariantList> bookmarks;
     quint64 changes = 0;
     {
@@ -118,7 +118,8 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
         transcription = m_dirtyTranscription;
-        transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : m_transcriptionText;
+        loadedText = m_transcriptionText;
+        transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
         if (m_areBookmarksHydrated)
             bookmarks = m_bookmarkElements;
     }
@@ -132,7 +133,7 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         return false;
     const std::lock_guard lock(monitor());
     m_rowChanges.wereSaved(changes);
-    if (m_transcriptionText == transcriptionText)
+    if (m_transcriptionText == loadedText)
         m_transcriptionText = {};
     return true;
 }
@@ -236,6 +237,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         if (!isTranscriptionSaved)
             fail(error, problem);
     }
+    const QString transcriptionText =
+        QStringLiteral("").append(unsaved.transcription.value_or(SVTranscription()).formattedString());
     const std::optional<Date> dateAfter = modificationDate();
 
     const std::lock_guard lock(monitor());
@@ -245,6 +248,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         m_bookmarkChanges.wereSaved(unsaved.bookmarkChanges);
     if (isTranscriptionSaved) {
         m_transcriptionChanges.wereSaved(unsaved.transcriptionChanges);
+        // The row may not have it yet.
+        m_transcriptionText = transcriptionText;
         if (!m_transcriptionChanges.areUnsaved())
             m_dirtyTranscription = {};
     }
@@ -295,8 +300,8 @@ QList<FileRemoval> Recording::ownFiles() const {
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
     memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
     cancelNotificationAndDue();
-    // A memo without a row has nothing to be deleted.
-    if (!database()) {
+    // One without a row may still have a file, which the next scan would take for a new memo.
+    if (!database() && (!recordingList() || fileName().isEmpty())) {
         if (completion)
             completion();
         return;
@@ -322,7 +327,7 @@ void Recording::deleteRowAndFiles() {
     }
     const auto noteFiles = [&](const QList<FileRemoval> &files) {
         const std::lock_guard commit(m_commitLock);
-        return database && database->removeRow(primaryKey(), files);
+        return !database || database->removeRow(primaryKey(), files);
     };
     // Whoever holds the file may be giving it another name.
     MemoFileLock::Hold hold = m_fileLock->takeIfFree();

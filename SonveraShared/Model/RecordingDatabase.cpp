@@ -38,11 +38,11 @@ constexpr const char *createNotes = "CREATE TABLE IF NOT EXISTS filesBehind ( 'p
                                     "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
                                     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
                                     "CHAR(80), 'usesTrash' INTEGER );";
-/// Memos of the oldest versions have no uid.
+/// Memos of the oldest versions have no uid, also after later ones have upgraded their database.
 constexpr const char *fillUids =
-    "UPDATE recordings SET uid=fileName WHERE ifnull(uid,'')='' AND ifnull(fileName,'')<>'';"
-    "UPDATE recordings SET uid=hex(randomblob(4))||'-'||hex(randomblob(2))||'-'||hex(randomblob(2))||'-'||"
-    "hex(randomblob(2))||'-'||hex(randomblob(6)) WHERE ifnull(uid,'')=''";
+    "UPDATE recordings SET uid=CASE WHEN ifnull(fileName,'')<>'' THEN fileName ELSE "
+    "hex(randomblob(4))||'-'||hex(randomblob(2))||'-'||hex(randomblob(2))||'-'||hex(randomblob(2))||'-'||"
+    "hex(randomblob(6)) END WHERE ifnull(uid,'')=''";
 
 void bind(sqlite3_stmt *statement, int index, const QString &text) {
     const QByteArray bytes = text.toUtf8();
@@ -208,8 +208,10 @@ struct RecordingDatabase::Connection {
                 steps += createCategories;
         }
         int result = execute(steps.constData());
-        if (result != SQLITE_DONE || former.isEmpty() || version > 110)
+        if (result != SQLITE_DONE || former.isEmpty())
             return result;
+        if (version > 110)
+            return execute(fillUids);
         QStringList kept = columnsOf("recordings");
         kept.removeIf([&](const QString &name) { return !former.contains(name, Qt::CaseInsensitive); });
         const QString names = kept.join(u',');
@@ -395,6 +397,19 @@ bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &f
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to delete from database with message '%s'.", error);
+}
+
+bool RecordingDatabase::removeUnusedRows(Error *error) {
+    const std::lock_guard lock(m_mutex);
+    const int result = m_connection->transact([&] {
+        const int removed =
+            m_connection->run("DELETE FROM recordings WHERE playTime IS NULL AND ifnull(fileName,'')=''", {});
+        return removed == SQLITE_DONE
+                   ? m_connection->run(
+                         "DELETE FROM filesBehind WHERE pk NOT IN (SELECT pk FROM recordings)", {})
+                   : removed;
+    });
+    return succeeded(result, "Error: failed to delete from database with message '%s'.", error);
 }
 
 QList<FileRemoval> RecordingDatabase::removals() {

@@ -44,6 +44,9 @@ public:
     /// as they are where they're null.
     bool updateRow(const RecordingRow &row, const QString &transcription, const QString &bookmarksText,
         const QList<FileRemoval> &files = {}, Error *error = nullptr);
+    /// Removes those of insertRow() that were never saved again: the program was killed before they got a
+    /// file or anything from the user.
+    bool removeUnusedRows(Error *error = nullptr);
     /// Removes the row and notes the files that go with it, in one step.
     bool removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error = nullptr);
 

@@ -9,7 +9,13 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <QFile>
+
 #include <cmath>
+
+namespace {
+const QString editListKey = QStringLiteral("sourceFileDescriptions");
+} // namespace
 
 bool Recording::isHydrated() const {
     const std::lock_guard lock(monitor());
@@ -40,6 +46,7 @@ bool Recording::forceHydrateFromFile(Error *error) {
         m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
         m_transcriptionChanges.wereSaved(m_transcriptionChanges.current());
         m_dirtyTranscription = {};
+        m_keysSetBeforeLoading.clear();
         m_row.isFileBehind = false;
     }
     return hydrateFromCurrentURLAndReturnError(error);
@@ -62,6 +69,10 @@ bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
             noteUnreadableFile(url);
         else
             takeFromFile(dictionary);
+        // The file counts all segments that it names, also those that aren't the memo's.
+        if (!dictionary.isEmpty() &&
+            value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
+            recalculateFileInfoData();
         m_isHydratingFromFile = false;
         if (dictionary.isEmpty())
             return fail(error, problem);
@@ -75,7 +86,7 @@ void Recording::takeFromFile(const QVariantMap &dictionary) {
     QVariantMap news = dictionary;
     // A memo's file says all of it: what it lacks was taken away on another device.
     if (dictionary.contains(RecordingFileMetadataKeyUID))
-        for (const QString &key : {tagsKey, reminderDateKey, QStringLiteral("sourceFileDescriptions")})
+        for (const QString &key : {tagsKey, reminderDateKey, editListKey})
             if (!news.contains(key))
                 news.insert(key, nullValue());
     {
@@ -86,7 +97,8 @@ void Recording::takeFromFile(const QVariantMap &dictionary) {
                 if (!audioKeys().contains(key))
                     news.remove(key);
         for (const QString &key : std::as_const(m_keysSetBeforeLoading))
-            news.remove(key);
+            if (!audioKeys().contains(key))
+                news.remove(key);
         m_keysSetBeforeLoading.clear();
         const QVariant date = dictionary.value(RecordingFileAudioPropertyKeyFileModificationDate);
         if (isDate(date))
@@ -115,14 +127,18 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
     KTApplicationUtils::throttleCPUIfNeeded();
     if (isTranscriptionUnsaved)
         return;
-    const QString text = hydrateTranscription().formattedString();
+    const SVTranscription transcription = hydrateTranscription();
     const std::lock_guard lock(monitor());
-    m_transcriptionText = QStringLiteral("").append(text);
+    // The row keeps the text of one that can't be read now.
+    if (!transcription.isNull())
+        m_transcriptionText = QStringLiteral("").append(transcription.formattedString());
     markChanged(Row);
 }
 
 void Recording::noteUnreadableFile(const Url &url) {
-    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url))
+    // One that can't even be opened may be readable soon, and nothing would tell.
+    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url) ||
+        !QFile(url.path()).open(QFile::ReadOnly))
         return;
     memosLogger()->warn("Could not hydrate from file %@", url.toString());
     const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);

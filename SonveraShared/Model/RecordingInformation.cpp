@@ -42,10 +42,9 @@ void take(const QVariant &value, bool &field) {
 
 template <std::integral T>
 void take(const QVariant &value, T &field) {
-    double number = 0;
-    if (!isNumber(value))
+    if (!isNumber(value) || !std::isfinite(value.toDouble()))
         return;
-    take(value, number);
+    const double number = value.toDouble();
     const double largest = std::min(double(std::numeric_limits<T>::max()), 0x1p53);
     field = T(std::clamp(number, std::is_signed_v<T> ? -largest : 0, largest));
 }
@@ -140,7 +139,8 @@ void Recording::setRecordingInfoFromDictionary(
         });
     }
     // Two files with one uid are two memos.
-    const QString uid = dictionary.value(uidKey).toString();
+    QString uid;
+    take(dictionary.value(uidKey), uid);
     const auto namesake = list ? list->recordingForUid(uid) : nullptr;
     const bool isUidTaken = namesake && namesake.get() != this;
     RecordingRow former;
@@ -185,7 +185,9 @@ void Recording::setRecordingInfoFromDictionary(
         if (dictionary.contains(key))
             orderDidChange(key);
     // A memo that only stands for a file, outside the list, must not touch the reminder of the real one.
-    if (!list || (this->uid() == former.uid && value(&RecordingRow::reminderDate) == former.reminderDate))
+    const auto isSame = [&](auto... fields) { return ((value(fields) == former.*fields) && ...); };
+    using R = RecordingRow;
+    if (!list || isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
         return;
     if (former.reminderDate)
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(former.uid);

@@ -45,6 +45,8 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     const auto database = RecordingDatabase::open(databasePath(), error);
     if (!database)
         return false;
+    // They would show as memos that nobody has made.
+    database->removeUnusedRows();
     Error problem;
     const QList<RecordingRow> rows = database->rows(recordingsSortingType() == 1, &problem);
     // An empty list beside a full database would take in all files once more.
@@ -96,15 +98,13 @@ RecordingDatabase::Pointer RecordingListWithDBStorage::database() const {
 }
 
 bool RecordingListWithDBStorage::commitSynchronously(bool synchronously) {
-    if (!database())
-        return false;
     const auto lifecycle = AppLifecycle::shared();
     const qint64 task = lifecycle->beginBackgroundTask(QStringLiteral("Saving memos"));
     const auto commit = [recordings = index().recordings(), lifecycle, task, synchronously] {
         bool areAllSaved = true;
         // What must not be lost first: a file may be held for as long as a recording lasts.
         for (const auto &recording : recordings)
-            areAllSaved &= recording->commitRow();
+            areAllSaved &= !recording->database() || recording->commitRow();
         for (const auto &recording : recordings)
             areAllSaved &= recording->commitSynchronously(synchronously);
         lifecycle->endBackgroundTask(task);

@@ -132,10 +132,7 @@ void Recording::repairFileAtURL(const Url &url) {
 }
 
 void Recording::reloadAfterRepair() {
-    if (isFileDirty())
-        queueFileInfoDataRecalculation();
-    else
-        hydrateFromCurrentURLAndReturnError();
+    hydrateFromCurrentURLAndReturnError();
 }
 
 void Recording::requestFileFormatUpdateIfNeeded() {

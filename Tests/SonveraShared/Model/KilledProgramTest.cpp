@@ -141,9 +141,6 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         qsizetype files = 0;
         for (const auto &memo : list->arrayCopy()) {
             const Expected known = expected.value(memo->uid());
-            // Killed before it got its file.
-            if (!known.mustBeThere && memo->fileName().isEmpty())
-                continue;
             ++files;
             EXPECT_TRUE(known.mayBeThere) << qPrintable(memo->description());
             if (known.mustBeThere)

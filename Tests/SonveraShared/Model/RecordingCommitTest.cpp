@@ -4,6 +4,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -111,6 +112,12 @@ TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
     memo->setTags({});
     ASSERT_TRUE(memo->commitSynchronously(true));
     EXPECT_TRUE(read(memo->currentURL())->tags().isEmpty());
+    // Taken in, it has its own title, not one after the file's name.
+    const Url copy = Recording::localReferenceURL().appendingPathComponent(u"copy.m4a"_qs);
+    ASSERT_TRUE(QFile::copy(memo->currentURL().path(), copy.path()));
+    const auto imported = make<RecordingList>()->addRecordingFromURL(copy);
+    drain();
+    EXPECT_EQ(imported->title(), u"Übung"_qs);
     EXPECT_FALSE(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->isFileDirty());
 }
 
@@ -124,6 +131,7 @@ TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
     drain();
     EXPECT_FALSE(memo->isDatabaseDirty());
     EXPECT_TRUE(memo->isFileDirty());
+    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_qs}}));
     // After a crash, the row's title wins over the file's.
     const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
     next->hydrateFromCurrentURLIfNeededForFileModificationDate(Date(1));
@@ -134,6 +142,8 @@ TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
     drain();
     EXPECT_FALSE(memo->isFileDirty());
     EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_qs);
+    // The file got this before the row did.
+    EXPECT_EQ(list->recordingUIDsContainingText(u"spoken"_qs, KTNSProgress::progress()), QSet{memo->uid()});
 }
 
 TEST_F(RecordingCommitTest, AChangeDuringASaveIsSavedNext) {
@@ -181,6 +191,16 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     EXPECT_EQ(memo->star(), 1);
     EXPECT_EQ(memo->tags(), TagList::stringFromTags({u"x"_qs, u"y"_qs}));
     EXPECT_TRUE(memo->isDatabaseDirty());
+    // Dismissed on another device.
+    memo->setReminderDate(Date::now().addingSeconds(-10));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto isDue = [&] {
+        return NotificationManager::sharedManager()->dueReminderIdentifiers().contains(memo->uid());
+    };
+    EXPECT_TRUE(isDue());
+    ASSERT_TRUE(file->saveMetadata({{u"reminderActive"_qs, false}}));
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    EXPECT_FALSE(isDue());
     // Nor does a save of one's own hide what others have changed before.
     saveSound(memo->currentURL().path(), tone({44100, 1}, 2, 440));
     memo->setStar(2);
@@ -210,6 +230,7 @@ TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_TRUE(valuesEqual(
         memo->sourceFileDescriptions(), QVariantList{segment(memo->currentURL(), 0.5), segment(part, 0.25)}));
+    EXPECT_NEAR(memo->duration(), 0.75, 0.001);
     EXPECT_NE(memo->uid(), other->uid());
     EXPECT_TRUE(memo->isFileDirty());
 

@@ -143,6 +143,9 @@ TEST_F(RecordingDatabaseTest, OldVersionsGetTheSchemaOfNewOnes) {
         EXPECT_EQ(sqlite(schema, old), expected);
         EXPECT_EQ(sqlite(u"SELECT version FROM version"_qs, old), u"111"_qs);
         EXPECT_EQ(RecordingDatabase::open(old)->rows(false)[0].uid, rows[0].uid);
+        // Another program may have upgraded it, and left them out.
+        sqlite(u"UPDATE recordings SET uid=NULL"_qs, old);
+        EXPECT_EQ(RecordingDatabase::open(old)->rows(false)[1].uid, u"a.m4a"_qs);
     }
 }
 

@@ -3,8 +3,11 @@
 
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
 
+#include <QFile>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -31,6 +34,8 @@ TEST_F(RecordingListWithDBStorageTest, AMemoComesBackAfterARestart) {
     memo->setTitle(u"Talk"_qs);
     memo->setStar(2);
     memo->commit();
+    // It had neither a file nor anything from the user.
+    ASSERT_TRUE(list->addRecording());
     drain();
     // Killed, as it were: nothing is closed.
     const auto next = make<RecordingListWithDBStorage>(path);
@@ -45,4 +50,23 @@ TEST_F(RecordingListWithDBStorageTest, AMemoComesBackAfterARestart) {
     next->eraseAndRemoveRecording(again);
     drain();
     EXPECT_TRUE(make<RecordingListWithDBStorage>(path)->isEmpty());
+}
+
+TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) {
+    const auto closed = make<RecordingListWithDBStorage>();
+    const auto memo = closed->addRecording();
+    ASSERT_TRUE(memo);
+    const QString file = Recording::absoluteFilePathFor(u"a.m4a"_qs);
+    makeSoundFile(file, 0.2);
+    memo->setTitle(u"a"_qs);
+    memo->setFileName(u"a.m4a"_qs, false);
+    EXPECT_TRUE(closed->commitSynchronously(true));
+    EXPECT_FALSE(memo->isFileDirty());
+    EXPECT_EQ(RecordingFile::recordingFileWithURL(memo->currentURL())
+                  ->loadMetadataAndReturnError()
+                  .value(RecordingFileMetadataKeyUID),
+        memo->uid());
+    closed->eraseAndRemoveRecording(memo);
+    drain();
+    EXPECT_FALSE(QFile::exists(file));
 }
