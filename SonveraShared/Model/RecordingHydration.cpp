@@ -69,8 +69,9 @@ bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
             noteUnreadableFile(url);
         else
             takeFromFile(dictionary);
-        // The file counts all segments that it names, also those that aren't the memo's.
-        if (!dictionary.isEmpty() &&
+        // The file counts all segments that it names, also those that aren't the memo's. A memo that only
+        // stands for another version of a file is as long as that one says.
+        if (!dictionary.isEmpty() && recordingList() &&
             value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
             recalculateFileInfoData();
         m_isHydratingFromFile = false;
