@@ -5,7 +5,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "Tests/Support/QtPrinters.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QFile>
 #include <QTemporaryDir>
@@ -57,7 +57,7 @@ TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) 
     const auto memo = closed->addRecording();
     ASSERT_TRUE(memo);
     const QString file = Recording::absoluteFilePathFor(u"a.m4a"_qs);
-    makeSoundFile(file, 0.2);
+    saveSound(file, tone({44100, 1}, 0.2, 440));
     memo->setTitle(u"a"_qs);
     memo->setFileName(u"a.m4a"_qs, false);
     EXPECT_TRUE(closed->commitSynchronously(true));
