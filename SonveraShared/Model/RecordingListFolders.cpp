@@ -121,6 +121,8 @@ void RecordingList::takeInFiles(const QList<Url> &urls) {
                 "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
             recording->setFileName(file.url.lastPathComponent(),
                 file.url.deletingLastPathComponent() == Recording::ubiquitousReferenceURL());
+            // It may say more than the row, be it only how long its sound is.
+            recording->hydrateFromCurrentURLIfNeededForFileModificationDate({});
             recording->commitSynchronously(false);
         } else {
             Recording::memosLogger()->debug("Found new memo: %@", file.url.toString());
