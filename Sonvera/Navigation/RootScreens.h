@@ -1,0 +1,52 @@
+#pragma once
+
+#include "SonveraShared/Model/Recording.h"
+
+#include <QRect>
+
+class BarButtonItem;
+class QWidget;
+class ViewController;
+
+/// What every screen may ask of the window around it: to show a memo, or another screen. Main thread only.
+class RootScreens {
+public:
+    virtual ~RootScreens() = default;
+
+    /// The one of the running program; null before its window stands, and in most tests.
+    static RootScreens *shared() { return s_shared; }
+    static void setShared(RootScreens *screens) { s_shared = screens; }
+
+    // Memos
+
+    /// Makes a memo in the list and shows it, ready to be recorded into.
+    virtual Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) = 0;
+    virtual void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool startsPlaying) = 0;
+    /// Stands at the memo's end.
+    virtual void presentRecordingAndStartRecording(
+        const Recording::Pointer &recording, bool startsRecording) = 0;
+    /// The detail and the coordinator let go of their memo, and the list is seen.
+    virtual void dismissPresentedRecording() = 0;
+    /// The round button of the play bar while a memo is open for recording: begins a take in the way the
+    /// user has set, which may ask or wait first, or pauses it.
+    virtual void toggleRecording() = 0;
+    /// False while the detail records, waits for a take to begin, or edits.
+    virtual bool isRecordingControllerHidden() const = 0;
+
+    // Other screens
+
+    /// Where a screen points from. Either may be missing.
+    struct Origin {
+        std::shared_ptr<BarButtonItem> item;
+        QWidget *view = nullptr;
+        QRect part;
+    };
+    /// Whether a screen with an origin comes as a popover: the window has room for two columns.
+    virtual bool presentationDoneInPopover() const = 0;
+    /// A popover at its origin where there is room; else modal, or pushed onto the list's stack.
+    virtual void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
+        const Origin &origin = {}, bool animated = true) = 0;
+
+private:
+    inline static RootScreens *s_shared = nullptr;
+};
