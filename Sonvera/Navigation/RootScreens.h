@@ -8,6 +8,13 @@ class BarButtonItem;
 class QWidget;
 class ViewController;
 
+/// Where a screen points from. Each may be missing.
+struct ScreenOrigin {
+    std::shared_ptr<BarButtonItem> item;
+    QWidget *view = nullptr;
+    QRect part;
+};
+
 /// What every screen may ask of the window around it: to show a memo, or another screen. Main thread only.
 class RootScreens {
 public:
@@ -35,17 +42,11 @@ public:
 
     // Other screens
 
-    /// Where a screen points from. Either may be missing.
-    struct Origin {
-        std::shared_ptr<BarButtonItem> item;
-        QWidget *view = nullptr;
-        QRect part;
-    };
     /// Whether a screen with an origin comes as a popover: the window has room for two columns.
     virtual bool presentationDoneInPopover() const = 0;
     /// A popover at its origin where there is room; else modal, or pushed onto the list's stack.
     virtual void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
-        const Origin &origin = {}, bool animated = true) = 0;
+        const ScreenOrigin &origin = {}, bool animated = true) = 0;
 
 private:
     inline static RootScreens *s_shared = nullptr;
