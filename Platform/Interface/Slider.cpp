@@ -122,7 +122,7 @@ double Slider::valueAt(const QPointF &point) const {
 }
 
 void Slider::setTrackedValue(double value) {
-    value = clamped(value);
+    value = clamped(m_stopFor ? m_stopFor(clamped(value)) : value);
     if (value == m_value)
         return;
     m_animation.stop();

@@ -32,6 +32,8 @@ public:
     /// Of the thumb and the track before it.
     void setColor(Theme::Color color);
     Theme::Color color() const { return m_color; }
+    /// Where the thumb goes for a value that the user drags it to. Everywhere, without one.
+    void setStops(std::function<double(double)> stopFor) { m_stopFor = std::move(stopFor); }
     /// Where nothing has a place yet.
     void setThumbHidden(bool isHidden);
 
@@ -84,6 +86,7 @@ private:
     double m_valueBefore = 0, m_grip = 0;
     QPointF m_begin;
     std::optional<double> m_valueMeanwhile;
+    std::function<double(double)> m_stopFor;
     Qt::Orientation m_orientation = Qt::Horizontal;
     Theme::Color m_color = Theme::Color::Accent;
     bool m_isContinuous = true, m_isThumbHidden = false;

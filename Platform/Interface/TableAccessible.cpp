@@ -29,7 +29,7 @@ public:
     QString surroundingsOf(const IndexPath &path) const;
     void choose(const IndexPath &path) const {
         table()->scrollToRow(path, TableView::Scroll::Nearest, false);
-        table()->choose(path);
+        table()->activate(path);
     }
 
 private:

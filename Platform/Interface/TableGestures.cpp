@@ -111,7 +111,7 @@ void TableGestures::release(const QMouseEvent *event) {
         const QPointer table(m_table);
         if (path.isValid() && m_table->indexPathAt(event->pos()) == path &&
             m_table->elementOf(path) == m_element)
-            m_table->choose(path);
+            m_table->activate(path, event->pos());
         if (table)
             m_table->setHighlighted({});
         return;

@@ -246,6 +246,8 @@ private:
 
     void setHighlighted(const IndexPath &path);
     void choose(const IndexPath &path);
+    /// Chooses the row, unless its cell has something better to do.
+    void activate(const IndexPath &path, const std::optional<QPoint> &viewportPoint = {});
     void setCurrent(const IndexPath &path, bool scrolls);
     bool canDelete(const IndexPath &path) const;
     void commit(EditingStyle style, const IndexPath &path);

@@ -8,6 +8,8 @@
 #include <QVariant>
 #include <QWidget>
 
+#include <optional>
+
 class Button;
 class TableView;
 
@@ -78,6 +80,9 @@ public:
     virtual void setEditing(bool isEditing, bool animated);
     /// Called before the cell serves another row: forget what was shown.
     virtual void prepareForReuse();
+    /// The row was tapped at a place inside it, or the keyboard or a screen reader chose it, at none. Answers
+    /// whether the cell has done something of its own; otherwise the row is selected.
+    virtual bool activate(const std::optional<QPoint> & /*place*/) { return false; }
 
     void controlWasReleased() override;
     /// Where subclasses put their widgets: what the accessory and the controls of editing leave free.

@@ -237,7 +237,7 @@ void TableView::keyPressEvent(QKeyEvent *event) {
     case Qt::Key_Space:
     case Qt::Key_Select:
         if (contains(m_current))
-            choose(m_current);
+            activate(m_current);
         return;
     case Qt::Key_Delete:
     case Qt::Key_Backspace:

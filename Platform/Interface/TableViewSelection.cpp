@@ -70,6 +70,14 @@ void TableView::setHighlighted(const IndexPath &path) {
         cell->setHighlighted(true);
 }
 
+void TableView::activate(const IndexPath &path, const std::optional<QPoint> &viewportPoint) {
+    auto *cell = isSelectingSeveral() ? nullptr : cellForRow(path);
+    const auto place =
+        cell && viewportPoint ? std::optional(cell->mapFrom(viewport(), *viewportPoint)) : std::nullopt;
+    if (!cell || !cell->activate(place))
+        choose(path);
+}
+
 void TableView::choose(const IndexPath &path) {
     if (!contains(path) || !isSelectable(path))
         return;

@@ -3,11 +3,11 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/InterfaceText.h"
-#include "Platform/Interface/Theme.h"
 
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QStyle>
 #include <QValidator>
 
 // Sees every edit before it stands. QLineEdit takes back what this calls invalid, except when it undoes.
@@ -127,6 +127,11 @@ void TextField::setRightView(QWidget *view, ViewMode mode) {
     layoutViews();
 }
 
+void TextField::setTextColor(Theme::Color color) {
+    m_textColor = color;
+    update();
+}
+
 void TextField::setGround(bool hasGround) {
     m_hasGround = hasGround;
     layoutViews();
@@ -192,17 +197,43 @@ bool TextField::event(QEvent *event) {
 }
 
 void TextField::mousePressEvent(QMouseEvent *event) {
+    m_press = Press::Inside;
     if (!m_isEditing && event->button() == Qt::LeftButton) {
         const QPointer self(this);
         const auto delegate = m_delegate.lock();
-        if (delegate && !delegate->textFieldShouldBeginEditing(this)) {
-            if (self)
-                event->accept();
+        const bool mayBegin = !delegate || delegate->textFieldShouldBeginEditing(this);
+        if (!self)
+            return;
+        if (!mayBegin || Control::isFinger(event)) {
+            m_press = mayBegin ? Press::Finger : Press::Beneath;
+            m_pressPlace = event->pos();
+            event->setAccepted(mayBegin);
             return;
         }
         setFocus(Qt::MouseFocusReason);
     }
     QLineEdit::mousePressEvent(event);
+}
+
+void TextField::mouseMoveEvent(QMouseEvent *event) {
+    if (m_press == Press::Finger && (event->pos() - m_pressPlace).manhattanLength() > 10)
+        m_press = Press::Beneath;
+    if (m_press == Press::Inside)
+        QLineEdit::mouseMoveEvent(event);
+    else
+        event->setAccepted(m_press == Press::Finger);
+}
+
+void TextField::mouseReleaseEvent(QMouseEvent *event) {
+    const Press press = std::exchange(m_press, Press::Inside);
+    if (press == Press::Finger) {
+        setFocus(Qt::MouseFocusReason);
+        setCursorPosition(cursorPositionAt(event->pos()));
+    } else if (press == Press::Beneath) {
+        event->ignore();
+    } else {
+        QLineEdit::mouseReleaseEvent(event);
+    }
 }
 
 void TextField::keyPressEvent(QKeyEvent *event) {
@@ -259,5 +290,14 @@ void TextField::paintEvent(QPaintEvent *event) {
                 QRectF(rect()).adjusted(1, 1, -1, -1), Theme::ButtonRadius - 1, Theme::ButtonRadius - 1);
         }
     }
-    QLineEdit::paintEvent(event);
+    if (m_isEditing || displayText().isEmpty()) {
+        QLineEdit::paintEvent(event);
+        return;
+    }
+    // QLineEdit would cut a long text off. It leaves 2 pixels beside it.
+    QPainter painter(this);
+    drawText(painter, QRectF(textRect()).adjusted(2, 0, -2, 0), displayText(), font(),
+        Theme::color(isEnabled() ? m_textColor : Theme::Color::TertiaryLabel),
+        (QStyle::visualAlignment(layoutDirection(), alignment()) & Qt::AlignHorizontal_Mask) |
+            Qt::AlignVCenter);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Interface/Theme.h"
+
 #include <QLineEdit>
 
 #include <memory>
@@ -10,7 +12,7 @@ class TextField;
 class TextFieldDelegate {
 public:
     virtual ~TextFieldDelegate() = default;
-    /// Asked when a click would begin editing; the keyboard's focus stays where it is when this refuses.
+    /// Asked when a press would begin editing. When this refuses, the press goes to what lies beneath.
     virtual bool textFieldShouldBeginEditing(TextField *) { return true; }
     virtual void textFieldDidBeginEditing(TextField *) {}
     virtual void textFieldDidEndEditing(TextField *) {}
@@ -48,6 +50,8 @@ public:
     void setRightView(QWidget *view, ViewMode mode = ViewMode::Always);
     QWidget *leftView() const { return m_left.view; }
     QWidget *rightView() const { return m_right.view; }
+    /// Of a text that isn't being edited.
+    void setTextColor(Theme::Color color);
     /// A faint rounded ground, as search fields have. Without it there is none.
     void setGround(bool hasGround);
 
@@ -56,6 +60,8 @@ public:
 protected:
     bool event(QEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
@@ -79,5 +85,14 @@ private:
     std::weak_ptr<TextFieldDelegate> m_delegate;
     QString m_lastText;
     SideView m_left, m_right, m_clear;
+    /// A press that began while the text wasn't edited.
+    enum class Press {
+        Inside,
+        Finger, ///< Begins editing when it is lifted, unless it scrolls what is around the field.
+        Beneath,
+    };
+    Press m_press = Press::Inside;
+    QPoint m_pressPlace;
+    Theme::Color m_textColor = Theme::Color::Label;
     bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false;
 };
