@@ -111,6 +111,8 @@ public:
     bool setSpeedMultiplier(double speed);
     ActionAtPlaybackEnd actionAtPlaybackEnd() const { return m_actionAtPlaybackEnd; }
     void setActionAtPlaybackEnd(ActionAtPlaybackEnd action) { m_actionAtPlaybackEnd = action; }
+    /// What two presses of a headset's button in a row do, where the user has set so.
+    void setStartNewRecording(std::function<void()> start) { m_startNewRecording = std::move(start); }
 
     QVariant valueForKey(const QString &key) const override;
 
@@ -233,6 +235,7 @@ private:
     double m_lastSkipPosition = 0, m_lastSkipTime = -1000;
 
     std::unique_ptr<RemoteControl> m_remoteControl;
+    std::function<void()> m_startNewRecording;
     std::unique_ptr<SleepInhibitor> m_sleepInhibitor;
     std::vector<Observation> m_observations, m_recordingObservations;
 };

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/MediaControls.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 /// What the desktop's media keys, lock screen and headset buttons do.
 class RecordingAudioManager::RemoteControl : public MediaControls::Target {
@@ -12,8 +14,14 @@ public:
     void setNowPlaying(const std::optional<NowPlaying> &playing) { m_controls.setNowPlaying(playing); }
     void positionDidJump() { m_controls.positionDidJump(); }
 
-    void play() override { m_manager.start(); }
-    void pause() override { m_manager.pause(); }
+    void play() override {
+        if (!isSecondPress())
+            m_manager.start();
+    }
+    void pause() override {
+        if (!isSecondPress())
+            m_manager.pause();
+    }
     void stop() override { m_manager.stop(); }
     // Another memo would end a recording.
     void next() override {
@@ -33,7 +41,20 @@ public:
 
 private:
     bool isPlaying() const { return m_manager.mode() == PlayingMode; }
+    /// Where the user has set so, that begins a new memo.
+    bool isSecondPress() {
+        constexpr double longestPause = 0.5;
+        const double now = MainLoop::shared().uptime();
+        const double last = std::exchange(m_lastPress, now);
+        if (now - last > longestPause || !UserDefaults::isRemoteDoublePlayStartsNewRecording() ||
+            !m_manager.m_startNewRecording)
+            return false;
+        m_lastPress = -1000;
+        m_manager.m_startNewRecording();
+        return true;
+    }
 
     RecordingAudioManager &m_manager;
     MediaControls m_controls;
+    double m_lastPress = -1000;
 };

@@ -28,8 +28,9 @@ bool liesAhead(const std::optional<Date> &date) {
     return date && date->secondsSinceNow() > 1;
 }
 
+const QString reminderPrefix = QStringLiteral("Reminder-");
 QString identifierFor(const QString &uid) {
-    return QStringLiteral("Reminder-") + uid;
+    return reminderPrefix + uid;
 }
 
 } // namespace
@@ -158,8 +159,9 @@ void NotificationManager::showWhatIsReady() {
             }
             self->didChange();
         };
-        DesktopNotices::show({isReminder ? request->body : localizedText(request->body),
-                                 replaced.value(request.key()), isReminder},
+        DesktopNotices::show(
+            {isReminder ? request->body : localizedText(request->body), replaced.value(request.key()),
+                isReminder, localizedText(QStringLiteral("Notification-Open"))},
             shown);
     }
 }
@@ -197,6 +199,20 @@ void NotificationManager::setBadgeDelegate(
         m_badgeDelegate = delegate;
     }
     didChange();
+}
+
+void NotificationManager::setOpenHandler(const std::function<void(const QString &)> &handler) {
+    DesktopNotices::setOpenHandler([self = std::weak_ptr(sharedFrom(this)), handler](quint32 number) {
+        QString identifier;
+        if (const auto manager = self.lock()) {
+            const std::lock_guard lock(manager->monitor());
+            identifier = manager->m_shown.key(number);
+        }
+        // Other programs' notices are told here, too.
+        if (!identifier.isNull())
+            handler(
+                identifier.startsWith(reminderPrefix) ? identifier.mid(reminderPrefix.size()) : QString());
+    });
 }
 
 void NotificationManager::getCanNotificationsShowAlerts(const std::function<void(bool)> &handler) {

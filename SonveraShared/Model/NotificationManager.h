@@ -45,6 +45,9 @@ public:
     static Date standardizedDateForDate(Date date);
 
     void setBadgeDelegate(const std::shared_ptr<NotificationManagerBadgeDelegate> &delegate);
+    /// Called on the main thread when the user opens a notice: with the uid of the memo that it reminds of,
+    /// or a null one. Main thread.
+    void setOpenHandler(const std::function<void(const QString &uid)> &handler);
     /// Calls on the main thread.
     void getCanNotificationsShowAlerts(const std::function<void(bool)> &handler);
 

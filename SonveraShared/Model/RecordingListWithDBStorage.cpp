@@ -29,14 +29,14 @@ QString RecordingListWithDBStorage::databasePath() const {
     return m_databasePath;
 }
 
-void RecordingListWithDBStorage::setDatabasePath(const QString &path) {
+bool RecordingListWithDBStorage::setDatabasePath(const QString &path, Error *error) {
     {
         const std::lock_guard lock(monitor());
         if (m_databasePath == path)
-            return;
+            return true;
         m_databasePath = path;
     }
-    reloadFromDatabase();
+    return openDatabase(error);
 }
 
 bool RecordingListWithDBStorage::openDatabase(Error *error) {

@@ -16,9 +16,9 @@ public:
     ~RecordingListWithDBStorage() override;
 
     QString databasePath() const;
-    /// Main thread. Saves what is open, then loads the memos of the other database. The same path does
-    /// nothing.
-    void setDatabasePath(const QString &path);
+    /// Saves what is open, then loads the memos of the other database, as openDatabase() does. The same path
+    /// does nothing. At the program's start on a queue, since it takes a while.
+    bool setDatabasePath(const QString &path, Error *error = nullptr);
     /// Finishes what was begun before a crash, then loads the memos. False, and an empty list, when it can't
     /// be opened now.
     bool openDatabase(Error *error = nullptr);

@@ -106,6 +106,21 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_TRUE(portal.calls.isEmpty()) << "only recordings keep the machine awake";
 
+    int newRecordings = 0;
+    coordinator->setStartNewRecording([&] { ++newRecordings; });
+    for (const bool isSet : {false, true}) {
+        UserDefaults::setRemoteDoublePlayStartsNewRecording(isSet);
+        advance(1);
+        playerctl({u"play-pause"_qs});
+        playerctl({u"play-pause"_qs});
+        EXPECT_EQ(newRecordings, isSet);
+        advance(1);
+        coordinator->pause();
+        playerctl({u"play-pause"_qs});
+        EXPECT_EQ(newRecordings, isSet);
+        coordinator->pause();
+    }
+
     UserDefaults::setRemoteControlButtonsEnabled(false);
     NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
     EXPECT_EQ(playerctl({u"status"_qs}), u"No players found");

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QObject>
+
+#include <functional>
+
+/// Hears from the notification service which notice the user has opened. The bus can only call a named slot,
+/// and Qt has none for such a number.
+class NoticeActions : public QObject {
+    Q_OBJECT
+public:
+    std::function<void(quint32 number)> opened;
+
+public Q_SLOTS:
+    void actionInvoked(uint number) {
+        if (opened)
+            opened(number);
+    }
+};

@@ -1,0 +1,197 @@
+#include "Sonvera/Import/MemoImport.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/TypeRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/ModelAlert.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QMimeData>
+#include <QUrl>
+#include <QUuid>
+
+namespace {
+/// One import after the other, so that the inbox can be cleared between them.
+const std::shared_ptr<DispatchQueue> &queue() {
+    static const auto queue = DispatchQueue::serial(u"Import"_qs);
+    return queue;
+}
+
+QString inbox() {
+    return Containers::documents() + u"/Inbox"_qs;
+}
+
+bool isRecognized(const Url &url) {
+    return Recording::fileExtensionIsRecognized(url.pathExtension());
+}
+
+Error unreadable() {
+    return Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText(u"Import-NoSound"_qs));
+}
+
+bool holdsSound(const Url &url) {
+    const auto file = RecordingFile::recordingFileWithURL(url);
+    return file->loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration) ||
+           file->needsRepair();
+}
+
+/// A folder of its own keeps the file's name, which becomes the memo's title.
+QString makeFolderInInbox(Error *error) {
+    const QString folder = inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
+    return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
+}
+
+Recording::Pointer takeCopy(
+    const RecordingList::Pointer &list, const QString &folder, const Url &copy, Error *error) {
+    const auto recording = list->addRecordingFromURL(copy);
+    if (!recording)
+        fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+    FileManager::defaultManager().removeItem(folder);
+    return recording;
+}
+
+Recording::Pointer importFile(
+    const RecordingList::Pointer &list, const Url &given, Error *error, const CopyProgress &progress) {
+    const Url url = given.resolvingSymlinks();
+    if (const auto known = list->recordingForURL(url))
+        return known;
+    if (KT_attributesOfItemAtURL(url, error).value(FileAttribute::type) != FileAttribute::typeRegular) {
+        if (error && !*error)
+            *error = unreadable();
+        return nullptr;
+    }
+    if (!isRecognized(given) || !holdsSound(url)) {
+        fail(error, unreadable());
+        return nullptr;
+    }
+    const QString folder = makeFolderInInbox(error);
+    if (folder.isNull())
+        return nullptr;
+    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(given.lastPathComponent());
+    if (!FileManager::defaultManager().copyItem(url.path(), copy.path(), error, progress)) {
+        FileManager::defaultManager().removeItem(folder);
+        return nullptr;
+    }
+    return takeCopy(list, folder, copy, error);
+}
+
+/// The formats of the data that are sound, with the extensions of their files.
+QList<std::pair<QString, QString>> soundFormats(const QMimeData *data) {
+    QList<std::pair<QString, QString>> found;
+    for (const QString &format : data->formats()) {
+        const QString extension = Recording::fileExtensionForUTI(TypeRegistry::typeForMimeType(format));
+        if (!extension.isNull())
+            found.append({format, extension});
+    }
+    return found;
+}
+
+QList<Url> filesIn(const QMimeData *data) {
+    QList<Url> files;
+    for (const QUrl &url : data->urls())
+        if (url.isLocalFile())
+            files.append(Url::fromFilePath(url.toLocalFile(), false));
+    return files;
+}
+
+void tellFailures(const QStringList &failures) {
+    if (!failures.isEmpty())
+        ModelAlert{localizedText(u"Import-FailedTitle"_qs), failures.join(u'\n'), {}}.present();
+}
+} // namespace
+
+void MemoImport::importFiles(
+    const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {
+    auto progress = KTNSProgress::progress();
+    progress->setName(localizedText(u"Import-Progress"_qs));
+    progress->setCancelable(true);
+    progress->setBackgroundTask(true);
+    queue()->async([list, files, completion = std::move(completion), progress] {
+        quint64 total = 0, done = 0;
+        for (const Url &url : files)
+            total += KT_sizeOfItemAtURL(url);
+        progress->setMaxProgress(float(std::max<quint64>(total, 1)));
+        QList<Recording::Pointer> memos;
+        QStringList failures;
+        for (const Url &url : files) {
+            if (progress->isCanceled())
+                break;
+            Error error;
+            const auto memo = importFile(list, url, &error, [&](qint64 copied) {
+                progress->setCurrentProgress(float(done + quint64(copied)));
+                return !progress->isCanceled();
+            });
+            if (memo)
+                memos.append(memo);
+            else if (!progress->isCanceled())
+                failures.append(format("%@: %@", url.lastPathComponent(), error.localizedDescription()));
+            done += KT_sizeOfItemAtURL(url);
+        }
+        progress->setProgressFinishedWithError();
+        tellFailures(failures);
+        if (completion)
+            MainLoop::shared().post([completion, memos] { completion(memos); });
+    });
+}
+
+bool MemoImport::canImport(const QMimeData *data) {
+    if (!data)
+        return false;
+    const QList<Url> files = filesIn(data);
+    return std::any_of(files.begin(), files.end(), isRecognized) || !soundFormats(data).isEmpty();
+}
+
+void MemoImport::importData(
+    const RecordingList::Pointer &list, const QMimeData *data, Completion completion) {
+    if (const QList<Url> files = filesIn(data); !files.isEmpty())
+        return importFiles(list, files, std::move(completion));
+    const auto formats = soundFormats(data);
+    if (formats.isEmpty())
+        return;
+    // Each is the same sound in another form.
+    const auto [type, extension] = formats.front();
+    queue()->async([list, bytes = data->data(type), extension = extension, title = Recording::defaultTitle(),
+                       completion = std::move(completion)] {
+        Error error;
+        Recording::Pointer memo;
+        const QString folder = makeFolderInInbox(&error);
+        const Url file =
+            Url::fromFilePath(folder, true).appendingPathComponent(fittingFileName(title, {}, extension));
+        if (!folder.isNull() && FileManager::defaultManager().writeFile(bytes, file.path(), &error)) {
+            if (holdsSound(file))
+                memo = takeCopy(list, folder, file, &error);
+            else
+                error = unreadable();
+        }
+        if (!memo) {
+            if (!folder.isNull())
+                FileManager::defaultManager().removeItem(folder);
+            tellFailures({error.localizedDescription()});
+        }
+        if (completion)
+            MainLoop::shared().post([completion, memo] {
+                completion(memo ? QList<Recording::Pointer>{memo} : QList<Recording::Pointer>());
+            });
+    });
+}
+
+void MemoImport::importInbox(const RecordingList::Pointer &list) {
+    queue()->sync([&] {
+        QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const Url url = Url::fromFilePath(files.next(), false);
+            if (isRecognized(url) && !list->addRecordingFromURL(url))
+                Recording::memosLogger()->error("Could not take in %@", url.toString());
+        }
+        // Those that still hold something refuse to go.
+        for (const QString &folder : QDir(inbox()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            QDir(inbox()).rmdir(folder);
+    });
+}

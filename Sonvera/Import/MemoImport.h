@@ -1,0 +1,26 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingList.h"
+
+class QMimeData;
+
+/// Makes memos of sound that comes from outside: opened, dropped, pasted or chosen. The user's own files stay
+/// where they are, as they are.
+///
+/// For the main thread, which doesn't wait: the work is among the running operations, where it can be
+/// cancelled.
+namespace MemoImport {
+/// Gets a memo for each file, in their order, on the main thread: the new one, or the one that the file
+/// belongs to already. Files that failed are missing; an alert has named them.
+using Completion = std::function<void(const QList<Recording::Pointer> &)>;
+
+void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Completion completion = {});
+
+/// Whether dropped or pasted data names files of a recognized type, or is sound itself. Asks no disk.
+bool canImport(const QMimeData *data);
+void importData(const RecordingList::Pointer &list, const QMimeData *data, Completion completion = {});
+
+/// Files given to the application are copied here first; what an earlier run has left becomes memos now. Not
+/// for the main thread.
+void importInbox(const RecordingList::Pointer &list);
+} // namespace MemoImport
