@@ -178,7 +178,8 @@ void Button::paintEvent(QPaintEvent *) {
     if (m_isOnRed && !isEnabled())
         painter.setOpacity(0.5);
     const QRectF ground = groundRect();
-    const double radius = std::min<double>(Theme::ButtonRadius, ground.height() / 2);
+    const double radius = std::min<double>(
+        m_drawnHeight >= Theme::TouchSize ? Theme::CardRadius : Theme::ButtonRadius, ground.height() / 2);
     const bool isFilled = m_look == Look::Prominent || m_look == Look::Red;
     if (m_isOnRed && m_look != Look::Plain)
         fillRounded(painter, ground, radius, isFilled ? QColor(Qt::white) : QColor(0, 0, 0, 50));

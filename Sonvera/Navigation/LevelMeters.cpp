@@ -5,6 +5,7 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/Format.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/MeterTable.h"
 
 #include <cmath>
@@ -131,10 +132,14 @@ void LevelMeters::setSource(Source source) {
 LevelMeters::Source LevelMeters::sourceOf(const RecordingAudioManager::Pointer &coordinator) {
     return [coordinator] {
         coordinator->updateMeters();
+        // What a microphone with fewer channels hears is recorded into all of the memo's.
+        const int heard = AudioSessionManager::sharedAudioSessionManager()->channelsCount();
         QList<Level> levels;
-        for (unsigned channel = 0; channel < coordinator->numberOfChannels(); ++channel)
+        for (unsigned channel = 0; channel < coordinator->numberOfChannels(); ++channel) {
+            const unsigned source = std::min(channel, unsigned(std::max(heard, 1) - 1));
             levels.append(
-                {coordinator->averagePowerForChannel(channel), coordinator->peakPowerForChannel(channel)});
+                {coordinator->averagePowerForChannel(source), coordinator->peakPowerForChannel(source)});
+        }
         return levels;
     };
 }

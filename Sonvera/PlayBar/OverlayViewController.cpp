@@ -45,6 +45,13 @@ QWidget *OverlayViewController::loadView() {
     return new Frame(m_content->view(), m_bar);
 }
 
+void OverlayViewController::viewDidAppear(bool animated) {
+    ViewController::viewDidAppear(animated);
+    // One at each start is enough: what is presented later is there for something else.
+    if (!presentingViewController())
+        m_bar->showTip();
+}
+
 int OverlayViewController::contentHeight() {
     return m_bar ? m_bar->heightForWidth(view()->width()) : 0;
 }

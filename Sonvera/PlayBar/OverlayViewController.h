@@ -17,6 +17,7 @@ public:
 
 protected:
     QWidget *loadView() override;
+    void viewDidAppear(bool animated) override;
 
 private:
     class Frame;

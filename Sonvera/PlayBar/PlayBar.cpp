@@ -1,75 +1,309 @@
 #include "Sonvera/PlayBar/PlayBar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Navigation/LevelMeters.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/PlayBar/BookmarksBar.h"
+#include "Sonvera/PlayBar/ControlRow.h"
+#include "Sonvera/PlayBar/PlayBarSliderView.h"
 #include "Sonvera/PlayBar/RoundButton.h"
+#include "Sonvera/PlayBar/SkipButton.h"
+#include "Sonvera/PlayBar/SpeedBar.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QApplication>
+#include <QMouseEvent>
 #include <QPainter>
+#include <QStyle>
+
+#include <cmath>
 
 namespace {
-constexpr int Height = 72;
+constexpr int WideWidth = 860;
+constexpr int WideHeight = 72, TwoRowsHeight = 111, OpenHeight = 226;
+constexpr int RedLineHeight = 3;
+// A press on the bar's ground that is held so long brings up the settings of logs.
+constexpr double HoldDelay = 1;
+constexpr double ReleaseCheckInterval = 0.05;
 } // namespace
 
 PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent)
     : QWidget(parent)
     , m_coordinator(coordinator)
+    , m_slider(new PlayBarSliderView(coordinator, this))
+    , m_previous(Button::withIcon("skip-start-fill", localizedText("PlayBar-PreviousMemo"), this))
+    , m_next(Button::withIcon("skip-end-fill", localizedText("PlayBar-NextMemo"), this))
+    , m_chevron(Button::withIcon({}, {}, this))
+    , m_back(new SkipButton(SkipButton::Direction::Back, this))
+    , m_forward(new SkipButton(SkipButton::Direction::Forward, this))
     , m_button(new RoundButton(this))
-    , m_slider(new KTUISliderWithMarks(this)) {
+    , m_bookmarks(new BookmarksBar(coordinator, this))
+    , m_speed(new SpeedBar(coordinator, this))
+    , m_meters(new LevelMeters(LevelMeters::Size::Small, this)) {
+    m_meters->hide();
+    m_meters->setSource(LevelMeters::sourceOf(coordinator));
+    for (auto *button : {m_previous, m_next})
+        button->setIconSize(26);
+    m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->previous(); });
+    m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->next(); });
+    m_back->addHandler(Control::PrimaryAction, [this] { skip(-m_back->seconds()); });
+    m_forward->addHandler(Control::PrimaryAction, [this] { skip(m_forward->seconds()); });
+    m_chevron->addHandler(Control::PrimaryAction, [this] { setOpen(!m_isOpen, true); });
     m_button->addHandler(Control::PrimaryAction, [this] {
         if (m_coordinator->mode() == RecordingAudioManager::PlayingMode)
             m_coordinator->toggleStartPause();
         else if (auto *screens = RootScreens::shared())
             screens->toggleRecording();
     });
-    m_slider->setScrubbingEnabled(true);
-    m_slider->setValueFormatterType(KTUIScrubbingSlider::Duration);
-    m_slider->setLabelConfigurations({SliderLabelValue | SliderLabelLeading | SliderLabelBeside,
-        SliderLabelRemaining | SliderLabelTrailing | SliderLabelBeside});
-    m_slider->addHandler(Control::ValueChanged, [this] { m_coordinator->setPosition(m_slider->value()); });
-    for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
-             RecordingAudioManager::modeKey})
+    QWidget *before = m_previous;
+    for (QWidget *control : std::initializer_list<QWidget *>{m_back, m_button, m_forward, m_next, m_slider})
+        setTabOrder(std::exchange(before, control), control);
+
+    m_chevron->setContentColor(Theme::Color::SecondaryLabel);
+    setOpen(false, false);
+    showSkips();
+    m_settingsObservation = NotificationCenter::defaultCenter().addObserver(
+        kKTSettingsChangedNotification, [this](const Notification &) { showSkips(); });
+    observeFor(
+        this, m_coordinator, RecordingAudioManager::recordingKey, [this](const Change &) { followMemo(); });
+    for (const QString &key : {RecordingAudioManager::runningKey, RecordingAudioManager::modeKey})
         observeFor(this, m_coordinator, key, [this](const Change &) { showState(); });
-    observeFor(this, m_coordinator, RecordingAudioManager::positionKey,
-        [this](const Change &) { updatePosition(); });
+    observeFor(
+        this, m_coordinator, RecordingAudioManager::positionKey, [this](const Change &) { showPosition(); });
+    if (const auto &memos = m_coordinator->recordingList())
+        observeFor(this, memos, KTNSSortedArrayArrayKey, [this](const Change &) { showState(); });
+}
+
+// What it shows.
+
+void PlayBar::followMemo() {
+    m_durationObservation.end();
+    // It may be found out only after the memo is here, on any thread.
+    if (const auto &memo = m_coordinator->recording())
+        m_durationObservation =
+            memo->observe(Recording::durationKey, [self = QPointer(this)](const Change &) {
+                MainLoop::shared().post([self] {
+                    if (self)
+                        self->showPosition();
+                });
+            });
+    showState();
+}
+
+bool PlayBar::isTaking() const {
+    return m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
 }
 
 void PlayBar::showState() {
-    const auto &recording = m_coordinator->recording();
-    const bool isRecording = m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    const bool hasMemo = m_coordinator->recording() != nullptr;
+    const bool isRecording = m_coordinator->mode() == RecordingAudioManager::RecordingMode && hasMemo;
     const bool isRunning = m_coordinator->isRunning();
-    const QString icon = isRunning ? u"pause-fill"_qs : isRecording ? u"mic-fill"_qs : u"play-fill"_qs;
-    m_button->show(icon,
-        isRunning     ? localizedText("PauseButtonTitle")
-        : isRecording ? localizedText("RecordButtonTitle")
-                      : localizedText("PlayButtonTitle"),
-        isRecording);
-    m_button->setEnabled(recording != nullptr);
-    m_slider->setEnabled(recording != nullptr);
-    m_slider->setMarks(recording ? recording->bookmarks() : nullptr);
-    updatePosition();
+    if (isRecording)
+        m_button->show(isRunning ? "pause-fill" : "mic-fill",
+            localizedText(isRunning ? "PlayBar-PauseRecording" : "RecordButtonTitle"), true);
+    else
+        m_button->show(isRunning ? "pause-fill" : "play-fill",
+            localizedText(isRunning ? "PauseButtonTitle" : "PlayButtonTitle"), false);
+    m_button->setEnabled(hasMemo);
+    // Another memo would end the recording.
+    const auto &memos = m_coordinator->recordingList();
+    const bool canChooseMemo = !isRecording && (!memos || !memos->isEmpty());
+    m_previous->setEnabled(canChooseMemo);
+    m_next->setEnabled(canChooseMemo);
+    m_slider->showState();
+    m_bookmarks->showState();
+    m_speed->showState();
+    showPosition();
+    layOut();
+    update();
 }
 
-void PlayBar::updatePosition() {
-    m_slider->setRange(0, m_coordinator->duration());
-    m_slider->setValue(m_coordinator->position());
+void PlayBar::showPosition() {
+    m_slider->showPosition();
+    m_speed->showSpeed();
+    const bool canSkip = m_coordinator->recording() && !isTaking() && m_coordinator->duration() > 0;
+    m_back->setEnabled(canSkip);
+    m_forward->setEnabled(canSkip);
 }
 
-int PlayBar::heightForWidth(int) const {
-    return Height;
+void PlayBar::showSkips() {
+    m_back->setSeconds(UserDefaults::skipBackwardTime());
+    m_forward->setSeconds(UserDefaults::skipForwardTime());
+}
+
+void PlayBar::skip(double seconds) {
+    m_coordinator->setPosition(
+        std::clamp(m_coordinator->position() + seconds, 0.0, std::max(m_coordinator->duration(), 0.0)));
+}
+
+// Its size.
+
+PlayBar::Form PlayBar::formFor(int width) {
+    return width < Theme::CompactWidth ? Form::Narrow : width < WideWidth ? Form::Medium : Form::Wide;
+}
+
+int PlayBar::heightForWidth(int width) const {
+    switch (formFor(width)) {
+    case Form::Narrow:
+        return m_tipHeight + TwoRowsHeight + int(std::lround(m_openness * (OpenHeight - TwoRowsHeight)));
+    case Form::Medium:
+        return m_tipHeight + TwoRowsHeight;
+    case Form::Wide:
+        break;
+    }
+    return m_tipHeight + WideHeight;
+}
+
+void PlayBar::setOpen(bool isOpen, bool animated) {
+    m_isOpen = isOpen;
+    m_chevron->setIcon(isOpen ? "chevron-down" : "chevron-up");
+    const QString name = localizedText(isOpen ? "PlayBar-Close" : "PlayBar-Open");
+    m_chevron->setAccessibleName(name);
+    m_chevron->setToolTip(name);
+    const double start = m_openness;
+    m_opening = Animation::start(animated ? Theme::ScreenDuration : 0, [this, start](double way) {
+        m_openness = start + ((m_isOpen ? 1 : 0) - start) * way;
+        layOut();
+        updateGeometry();
+    });
 }
 
 void PlayBar::resizeEvent(QResizeEvent *) {
-    const QSize button = m_button->sizeHint();
-    m_button->setGeometry({{Theme::OuterMargin, (height() - button.height()) / 2}, button});
-    const int left = m_button->geometry().right() + Theme::OuterMargin;
-    m_slider->setGeometry(
-        left, (height() - Theme::TouchSize) / 2, width() - left - Theme::OuterMargin, Theme::TouchSize);
+    layOut();
+}
+
+void PlayBar::place(QWidget *widget, const QRect &rect) {
+    widget->setGeometry(QStyle::visualRect(layoutDirection(), this->rect(), rect));
+}
+
+void PlayBar::layOut() {
+    const QRect all = rect().adjusted(0, m_tipHeight, 0, 0);
+    const Form form = formFor(width());
+    const bool showsAll = form != Form::Narrow || m_openness > 0;
+    const bool showsMeters = isTaking() && showsAll;
+    m_chevron->setVisible(form == Form::Narrow);
+    m_bookmarks->setVisible(showsAll);
+    m_speed->setVisible(showsAll);
+    m_speed->setShowsSlider(form == Form::Narrow && !showsMeters);
+    m_meters->setVisible(showsMeters);
+    if (form == Form::Narrow)
+        layOutNarrow(all);
+    else if (form == Form::Medium)
+        layOutMedium(all);
+    else
+        layOutWide(all);
+}
+
+void PlayBar::layOutNarrow(const QRect &all) {
+    const int width = all.width(), top = all.top();
+    const int margin = Theme::OuterMargin;
+    place(m_slider, {margin, top + 3, width - margin - 54, Theme::TouchSize});
+    place(m_chevron, {width - 52, top + 3, Theme::TouchSize, Theme::TouchSize});
+    layOutEvenly({m_previous, m_back, m_button, m_forward, m_next}, {8, top + 43, width - 16, 60});
+    place(m_bookmarks, {margin, top + 107, width - 2 * margin, Theme::TouchSize});
+    const QRect speed(margin - SpeedBar::Margin, top + 159 - SpeedBar::Margin,
+        width - 2 * (margin - SpeedBar::Margin), m_speed->sizeHint().height());
+    place(m_speed, speed);
+    const int left = speed.left() + m_speed->sizeHint().width() + margin - SpeedBar::Margin;
+    if (m_meters->isVisibleTo(this)) {
+        place(m_speed, {speed.topLeft(), m_speed->sizeHint()});
+        place(m_meters, {left, top + 170, width - margin - left, m_meters->sizeHint().height()});
+    }
+}
+
+void PlayBar::layOutMedium(const QRect &all) {
+    const int width = all.width(), top = all.top(), margin = Theme::OuterMargin;
+    int right = width - margin;
+    if (m_meters->isVisibleTo(this)) {
+        const QSize size = m_meters->sizeHint();
+        place(m_meters, {QPoint(right - size.width(), top + 25 - size.height() / 2), size});
+        right -= size.width() + margin;
+    }
+    place(m_slider, {margin, top + 3, right - margin, Theme::TouchSize});
+    layOutEvenly({m_previous, m_back, m_button, m_forward, m_next}, {8, top + 43, 240, 60});
+    const QSize speed = m_speed->sizeHint(), bookmarks = m_bookmarks->sizeHint();
+    const int speedLeft = width - margin + SpeedBar::Margin - speed.width();
+    place(m_speed, {QPoint(speedLeft, top + 73 - speed.height() / 2), speed});
+    place(m_bookmarks,
+        {QPoint(speedLeft + SpeedBar::Margin - margin - bookmarks.width(), top + 73 - bookmarks.height() / 2),
+            bookmarks});
+}
+
+void PlayBar::layOutWide(const QRect &all) {
+    const int middle = all.top() + WideHeight / 2, margin = Theme::OuterMargin;
+    layOutEvenly({m_previous, m_back, m_button, m_forward, m_next}, {margin, middle - 30, 240, 60});
+    int right = all.width() - margin;
+    const auto fromRight = [&](QWidget *widget, int overhang) {
+        const QSize size = widget->sizeHint();
+        place(widget, {QPoint(right + overhang - size.width(), middle - size.height() / 2), size});
+        right -= size.width() - 2 * overhang + margin;
+    };
+    if (m_meters->isVisibleTo(this))
+        fromRight(m_meters, 0);
+    fromRight(m_speed, SpeedBar::Margin);
+    fromRight(m_bookmarks, 0);
+    const int left = margin + 240 + margin;
+    place(m_slider, {left, middle - Theme::TouchSize / 2, right - left, Theme::TouchSize});
 }
 
 void PlayBar::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     painter.fillRect(rect(), Theme::color(Theme::Color::Background));
-    painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));
+    if (isTaking())
+        painter.fillRect(0, m_tipHeight, width(), RedLineHeight, Theme::color(Theme::Color::Record));
+    else if (m_tipHeight == 0)
+        painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));
+}
+
+// Tips.
+
+void PlayBar::showTip() {
+    if (!UserDefaults::isShowStartupTips() || m_tip)
+        return;
+    m_tip = new KTUITipOverlay(this);
+    m_tip->loadTipsFromResource("tips");
+    if (m_tip->tipsArray().isEmpty())
+        return;
+    m_tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
+    m_tip->installEventFilter(this);
+    m_tip->presentWithStyle(KTUITipOverlay::Style::InsideTop, this, false);
+    tipDidResize();
+}
+
+bool PlayBar::eventFilter(QObject *watched, QEvent *event) {
+    if (watched == m_tip && (event->type() == QEvent::Resize || event->type() == QEvent::Hide)) {
+        UserDefaults::setNextTipIndex(m_tip->tipsArrayNextIndex());
+        tipDidResize();
+    }
+    return QWidget::eventFilter(watched, event);
+}
+
+void PlayBar::tipDidResize() {
+    // What is being pressed stays under the finger.
+    if (QGuiApplication::mouseButtons() != Qt::NoButton) {
+        m_tipTimer = MainLoop::shared().after(ReleaseCheckInterval, [this] { tipDidResize(); });
+        return;
+    }
+    const int height = m_tip->isVisibleTo(this) ? m_tip->height() : 0;
+    if (std::exchange(m_tipHeight, height) == height)
+        return;
+    layOut();
+    updateGeometry();
+    update();
+}
+
+// Settings of logs.
+
+void PlayBar::mousePressEvent(QMouseEvent *event) {
+    if (event->button() == Qt::LeftButton)
+        m_holdTimer = MainLoop::shared().after(HoldDelay, [] { UserDefaults::setShowLogSettings(true); });
+}
+
+void PlayBar::mouseReleaseEvent(QMouseEvent *) {
+    m_holdTimer = Timer();
 }

@@ -1,13 +1,23 @@
 #pragma once
 
+#include "Platform/Interface/Animation.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 #include <QWidget>
 
-class KTUISliderWithMarks;
+class BookmarksBar;
+class Button;
+class KTUITipOverlay;
+class LevelMeters;
+class PlayBarSliderView;
 class RoundButton;
+class SkipButton;
+class SpeedBar;
 
 /// The controls of what the coordinator has loaded. Main thread only.
+///
+/// In a narrow window, bookmarks and speed hide until the bar is opened. Its height follows from its width,
+/// and changes while it opens and while a tip is shown above its controls.
 class PlayBar : public QWidget {
 public:
     explicit PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
@@ -15,15 +25,55 @@ public:
     bool hasHeightForWidth() const override { return true; }
     int heightForWidth(int width) const override;
 
+    bool isOpen() const { return m_isOpen; }
+    void setOpen(bool isOpen, bool animated);
+    /// The next one of the list, if the user wants tips.
+    void showTip();
+
 protected:
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
 
 private:
+    enum class Form {
+        Narrow, ///< The slider above the buttons; the rest below, when open.
+        Medium, ///< The slider above all buttons.
+        Wide,   ///< One row.
+    };
+    static Form formFor(int width);
+    bool isTaking() const;
+    void followMemo();
     void showState();
-    void updatePosition();
+    void showPosition();
+    void showSkips();
+    void skip(double seconds);
+    void layOut();
+    void layOutNarrow(const QRect &all);
+    void layOutMedium(const QRect &all);
+    void layOutWide(const QRect &all);
+    void place(QWidget *widget, const QRect &rect);
+    void tipDidResize();
 
     const RecordingAudioManager::Pointer m_coordinator;
+    PlayBarSliderView *m_slider;
+    Button *m_previous, *m_next, *m_chevron;
+    SkipButton *m_back, *m_forward;
     RoundButton *m_button;
-    KTUISliderWithMarks *m_slider;
+    BookmarksBar *m_bookmarks;
+    SpeedBar *m_speed;
+    LevelMeters *m_meters;
+
+    bool m_isOpen = false;
+    /// How far it is open, from 0 to 1.
+    double m_openness = 0;
+    Animation m_opening;
+
+    KTUITipOverlay *m_tip = nullptr;
+    /// What the tip takes of the height.
+    int m_tipHeight = 0;
+    Timer m_tipTimer, m_holdTimer;
+    Observation m_settingsObservation, m_durationObservation;
 };

@@ -253,8 +253,11 @@ void KTUIPopupView::animatePopupVisible(bool isVisible, double seconds) {
 }
 
 void KTUIPopupView::dismiss() {
-    if (isVisible())
-        animatePopupVisible(false);
+    if (!isVisible())
+        return;
+    if (const QWidget *focused = QApplication::focusWidget(); m_target && focused && isAncestorOf(focused))
+        m_target->setFocus(Qt::PopupFocusReason);
+    animatePopupVisible(false);
 }
 
 void KTUIPopupView::controlWasReleased() {

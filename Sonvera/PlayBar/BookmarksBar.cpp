@@ -1,0 +1,67 @@
+#include "Sonvera/PlayBar/BookmarksBar.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Kernel/Format.h"
+#include "Sonvera/PlayBar/ControlRow.h"
+
+#include <QBoxLayout>
+
+BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent)
+    : QWidget(parent)
+    , m_coordinator(coordinator)
+    , m_list(Button::withIcon("bookmarks", localizedText("Bookmarks"), this))
+    , m_previous(Button::withIcon("backward.fill", localizedText("Previous bookmark"), this))
+    , m_add(Button::withIcon("bookmark-plus-fill", localizedText("PlayBar-AddBookmark")))
+    , m_next(Button::withIcon("forward.fill", localizedText("Next bookmark"), this))
+    , m_addWithPopup(new KTUIViewWithPopup(m_add, this)) {
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    for (auto *button : {m_previous, m_add, m_next})
+        button->setIconSize(22);
+    m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToPreviousBookmark(); });
+    m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToNextBookmark(); });
+    m_add->addHandler(Control::PrimaryAction, [this] { m_coordinator->addBookmarkWithOffset(0); });
+
+    auto *earlier = new QWidget;
+    auto *row = new QHBoxLayout(earlier);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(0);
+    for (const double seconds : {5, 15}) {
+        auto *button =
+            new Button(format(localizedText("PlayBar-BookmarkEarlier"), NumberText::duration(seconds)));
+        button->addHandler(
+            Control::PrimaryAction, [this, seconds] { m_coordinator->addBookmarkWithOffset(seconds); });
+        row->addWidget(button);
+    }
+    m_addWithPopup->popupView()->setContentView(earlier);
+    showState();
+}
+
+void BookmarksBar::showState() {
+    const bool hasMemo = m_coordinator->recording() != nullptr;
+    const bool isTaking =
+        m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    m_list->setEnabled(hasMemo);
+    m_add->setEnabled(hasMemo);
+    m_addWithPopup->setCanShowPopup(hasMemo);
+    // A recording goes on at its end.
+    m_previous->setEnabled(hasMemo && !isTaking);
+    m_next->setEnabled(hasMemo && !isTaking);
+}
+
+QSize BookmarksBar::sizeHint() const {
+    return {4 * Theme::TouchSize, Theme::TouchSize};
+}
+
+void BookmarksBar::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    fillRounded(painter, rect(), Theme::CardRadius, Theme::color(Theme::Color::Fill));
+}
+
+void BookmarksBar::resizeEvent(QResizeEvent *) {
+    const int margin = std::min(12, (width() - sizeHint().width()) / 2);
+    layOutEvenly({m_list, m_previous, m_addWithPopup, m_next}, rect().adjusted(margin, 0, -margin, 0));
+}

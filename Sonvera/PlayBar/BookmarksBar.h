@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+
+#include <QWidget>
+
+class Button;
+class KTUIViewWithPopup;
+
+/// The loaded memo's bookmarks: their list, the one before and after, and a new one. Held, the button for new
+/// ones offers moments that have just passed.
+class BookmarksBar : public QWidget {
+public:
+    explicit BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
+    void showState();
+    QSize sizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    const RecordingAudioManager::Pointer m_coordinator;
+    Button *m_list, *m_previous, *m_add, *m_next;
+    KTUIViewWithPopup *m_addWithPopup;
+};

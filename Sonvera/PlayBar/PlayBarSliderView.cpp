@@ -1,0 +1,101 @@
+#include "Sonvera/PlayBar/PlayBarSliderView.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Drawing.h"
+
+namespace {
+constexpr unsigned ElapsedLabel = SliderLabelValue | SliderLabelLeading | SliderLabelBeside;
+constexpr double KeyboardStep = 5;
+
+/// What the slider paints beneath it becomes a button.
+class LabelSwitch : public Control {
+public:
+    using Control::Control;
+    void activate() override { sendEvents(PrimaryAction); }
+
+protected:
+    void endTracking(const Touch &) override {
+        if (isTouchInside())
+            activate();
+    }
+    void paintEvent(QPaintEvent *) override {
+        QPainter painter(this);
+        const QRectF ground = QRectF(rect()).adjusted(4, 10, -4, -10);
+        if (const QColor over = overlay(); over.alpha() > 0)
+            fillRounded(painter, ground, 7, over);
+        if (state() & Focused)
+            drawFocusRing(painter, ground, 7);
+    }
+};
+} // namespace
+
+PlayBarSliderView::PlayBarSliderView(const RecordingAudioManager::Pointer &coordinator, QWidget *parent)
+    : KTUISliderWithMarks(parent)
+    , m_coordinator(coordinator)
+    , m_switch(new LabelSwitch(this)) {
+    setAccessibleName(localizedText("PlayBar-Position"));
+    setScrubbingEnabled(true);
+    setValueFormatterType(Duration);
+    setStep(KeyboardStep);
+    setAnimateMarks(true);
+    addHandler(ValueChanged, [this] { m_coordinator->setPosition(value()); });
+    m_switch->addHandler(Control::PrimaryAction, [this] {
+        m_showsLength = !m_showsLength;
+        showLabels();
+    });
+    showState();
+}
+
+unsigned PlayBarSliderView::trailingLabel() const {
+    return (m_showsLength ? SliderLabelMaximum : SliderLabelRemaining) | SliderLabelTrailing |
+           SliderLabelBeside;
+}
+
+void PlayBarSliderView::showState() {
+    const auto &recording = m_coordinator->recording();
+    setEnabled(recording != nullptr);
+    const BookmarkList::Pointer bookmarks = recording ? recording->bookmarks() : nullptr;
+    if (!bookmarks || marks() != bookmarks)
+        setMarks(bookmarks);
+    showPosition();
+}
+
+void PlayBarSliderView::showPosition() {
+    const double duration = std::max(m_coordinator->duration(), 0.0), position = m_coordinator->position();
+    const double length = std::max(duration, position);
+    if (length != maximumValue())
+        setRange(0, length);
+    setValue(position);
+    const bool isTaking =
+        m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    if (isMovable() == isTaking) {
+        setMovable(!isTaking);
+        setColor(isTaking ? Theme::Color::Record : Theme::Color::Accent);
+    }
+    setThumbHidden(length == 0);
+    showLabels();
+}
+
+void PlayBarSliderView::showLabels() {
+    QList<unsigned> labels;
+    if (isEnabled())
+        labels << ElapsedLabel;
+    // While it is recorded, a memo has no end yet.
+    if (isEnabled() && isMovable() && maximumValue() > 0)
+        labels << trailingLabel();
+    if (labels != labelConfigurations())
+        setLabelConfigurations(labels);
+    placeSwitch();
+}
+
+void PlayBarSliderView::placeSwitch() {
+    m_switch->setVisible(labelConfigurations().size() > 1);
+    const QRectF label = labelRect(trailingLabel());
+    m_switch->setGeometry(QRectF(label.left() - 8, 0, label.width() + 16, height()).toRect());
+    m_switch->setAccessibleName(localizedText(m_showsLength ? "PlayBar-Length" : "PlayBar-Remaining"));
+}
+
+void PlayBarSliderView::resizeEvent(QResizeEvent *event) {
+    KTUISliderWithMarks::resizeEvent(event);
+    placeSwitch();
+}

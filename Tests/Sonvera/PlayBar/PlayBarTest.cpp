@@ -1,0 +1,244 @@
+#include "Sonvera/PlayBar/PlayBar.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include "Sonvera/Navigation/LevelMeters.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/PlayBar/OverlayViewController.h"
+#include "Sonvera/PlayBar/PlayBarSliderView.h"
+
+namespace {
+
+class Screens : public RootScreens {
+public:
+    Screens() { setShared(this); }
+    ~Screens() override { setShared(nullptr); }
+    Recording::Pointer presentNewRecordingAndStartRecording(bool) override { return nullptr; }
+    void presentRecordingAndStartPlaying(const Recording::Pointer &, bool) override {}
+    void presentRecordingAndStartRecording(const Recording::Pointer &, bool) override {}
+    void dismissPresentedRecording() override {}
+    void toggleRecording() override { ++toggles; }
+    bool isRecordingControllerHidden() const override { return true; }
+    bool presentationDoneInPopover() const override { return false; }
+    void presentViewController(
+        const std::shared_ptr<ViewController> &, bool, const ScreenOrigin &, bool) override {}
+
+    int toggles = 0;
+};
+
+class Hands : public InterfaceTest {
+public:
+    ~Hands() override { TearDown(); }
+    using InterfaceTest::window;
+
+private:
+    void TestBody() override {}
+};
+
+/// A play bar below an empty screen, for a coordinator with simulated devices.
+class PlayBarTest : public CoordinatorTest {
+protected:
+    PlayBarTest() {
+        UserDefaults::setShowStartupTips(false);
+        overlay = make<OverlayViewController>(make<ViewController>(), coordinator);
+        hands.window->setRootViewController(overlay);
+        MainLoop::shared().advance(0);
+    }
+    template <typename T>
+    T *find(const QString &name = {}) const {
+        for (auto *widget : hands.window->findChildren<QWidget *>())
+            if (auto *found = dynamic_cast<T *>(widget);
+                found && widget->isVisible() && (name.isEmpty() || widget->accessibleName() == name))
+                return found;
+        return nullptr;
+    }
+    Control *control(const QString &name) const { return find<Control>(name); }
+    void press(const QString &name) const {
+        auto *found = control(name);
+        ASSERT_TRUE(found && found->isEnabled()) << qPrintable(name);
+        QTest::mouseClick(found, Qt::LeftButton);
+    }
+    QStringList enabled() const {
+        QStringList names;
+        for (const char *name : {"Previous memo", "Back 15 seconds", "Play", "Pause", "Record",
+                 "Pause recording", "Forward 15 seconds", "Next memo", "Position", "Bookmarks",
+                 "Previous bookmark", "Add bookmark", "Next bookmark", "Speed 1×"})
+            if (const auto *found = control(name); found && found->isEnabled())
+                names << name;
+        return names;
+    }
+    Recording::Pointer memoOf(double seconds, const QString &title = "Memo") {
+        const auto memo = newMemo(title);
+        memo->setDuration(seconds);
+        return memo;
+    }
+
+    Hands hands;
+    Screens screens;
+    std::shared_ptr<OverlayViewController> overlay;
+};
+
+TEST_F(PlayBarTest, OffersWhatIsPossible) {
+    EXPECT_EQ(enabled(), QStringList()) << "no memos";
+    const auto memo = memoOf(20);
+    MainLoop::shared().advance(0.1);
+    EXPECT_EQ(enabled(), QStringList({"Previous memo", "Next memo"}));
+
+    coordinator->setRecording(memo);
+    const QStringList bookmarks{"Bookmarks", "Previous bookmark", "Add bookmark", "Next bookmark"};
+    EXPECT_EQ(enabled(), QStringList({"Previous memo", "Back 15 seconds", "Play", "Forward 15 seconds",
+                             "Next memo", "Position"}) +
+                             bookmarks + QStringList{"Speed 1×"});
+
+    const auto empty = newMemo();
+    load(empty, RecordingAudioManager::RecordingMode);
+    EXPECT_EQ(enabled(), QStringList({"Record", "Position"}) + bookmarks);
+    press("Record");
+    EXPECT_EQ(screens.toggles, 1) << "how a take begins is the screen's business";
+
+    ASSERT_TRUE(coordinator->start());
+    advance(1);
+    EXPECT_EQ(enabled(), QStringList({"Pause recording", "Position", "Bookmarks", "Add bookmark"}));
+    auto *slider = find<PlayBarSliderView>();
+    EXPECT_EQ(slider->labelConfigurations().size(), 1) << "only the time gone";
+    EXPECT_EQ(slider->value(), slider->maximumValue());
+    EXPECT_NE(find<LevelMeters>(), nullptr);
+    coordinator->pause();
+    EXPECT_EQ(find<LevelMeters>(), nullptr);
+    EXPECT_TRUE(enabled().contains("Record"));
+}
+
+TEST_F(PlayBarTest, Plays) {
+    const auto memo = newMemo();
+    load(memo, RecordingAudioManager::RecordingMode);
+    record(300, 2);
+    load(memo, RecordingAudioManager::PlayingMode);
+    press("Play");
+    EXPECT_TRUE(coordinator->isRunning());
+    advance(1);
+    EXPECT_NEAR(find<PlayBarSliderView>()->value(), 1, 0.2);
+    press("Pause");
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_NE(control("Play"), nullptr);
+}
+
+TEST_F(PlayBarTest, MovesWithinTheMemo) {
+    const auto memo = memoOf(40);
+    coordinator->setRecording(memo);
+    const struct {
+        double from;
+        const char *name;
+        double to;
+    } cases[] = {{5, "Back 15 seconds", 0}, {5, "Forward 15 seconds", 20}, {35, "Forward 15 seconds", 40}};
+    for (const auto &[from, name, to] : cases) {
+        coordinator->setPosition(from);
+        press(name);
+        EXPECT_EQ(coordinator->position(), to) << name;
+    }
+    coordinator->setPosition(10);
+    QTest::keyClick(control("Position"), Qt::Key_Right);
+    EXPECT_EQ(coordinator->position(), 15);
+
+    // How long it is may be found out when it's here already.
+    memo->setDuration(60);
+    MainLoop::shared().advance(0.1);
+    auto *slider = find<PlayBarSliderView>();
+    EXPECT_EQ(slider->maximumValue(), 60);
+    const auto end = [&] { return slider->labelText(slider->labelConfigurations().last()); };
+    EXPECT_EQ(end(), "-0:45");
+    press("Time left. Shows the length");
+    EXPECT_EQ(end(), "1:00");
+}
+
+TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
+    const auto memo = memoOf(40);
+    coordinator->setRecording(memo);
+    coordinator->setPosition(20);
+    press("Add bookmark");
+    auto *add = control("Add bookmark");
+    QTest::mousePress(add, Qt::LeftButton);
+    MainLoop::shared().advance(1);
+    auto *earlier = control("15 seconds back");
+    ASSERT_NE(earlier, nullptr);
+    QTest::mouseMove(add, add->mapFromGlobal(earlier->mapToGlobal(earlier->rect().center())));
+    QTest::mouseRelease(
+        add, Qt::LeftButton, {}, add->mapFromGlobal(earlier->mapToGlobal(earlier->rect().center())));
+    QList<double> positions;
+    for (const auto &bookmark : memo->bookmarks()->bookmarks())
+        positions << bookmark->position();
+    EXPECT_EQ(positions, QList<double>({5, 20}));
+    press("Previous bookmark");
+    EXPECT_EQ(coordinator->position(), 5);
+}
+
+TEST_F(PlayBarTest, ChoosesTheSpeedOfOneMemo) {
+    coordinator->setRecording(memoOf(40));
+    press("Speed 1×");
+    MainLoop::shared().advance(1);
+    auto *slider = control("Speed");
+    ASSERT_NE(slider, nullptr);
+    slider->adjustTo(1.52);
+    EXPECT_EQ(coordinator->speedMultiplier(), 1.5);
+    EXPECT_EQ(UserDefaults::customPlaybackSpeed(), 1.5);
+    QTest::keyClick(slider, Qt::Key_Escape);
+    MainLoop::shared().advance(1);
+    EXPECT_EQ(control("Speed"), nullptr);
+    EXPECT_NE(control("Speed 1.5×"), nullptr);
+    coordinator->setRecording(memoOf(30));
+    EXPECT_NE(control("Speed 1×"), nullptr);
+}
+
+TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
+    coordinator->setRecording(memoOf(40));
+    auto &content = *overlay->contentViewController();
+    const auto settle = [] { MainLoop::shared().advance(1); };
+    const auto fits = [&] {
+        const int height = KT_bottomLayoutGuide(content);
+        return content.view()->height() == overlay->view()->height() - height ? height : -1;
+    };
+    EXPECT_EQ(fits(), 72);
+    hands.window->resize(700, 800);
+    settle();
+    EXPECT_EQ(fits(), 111);
+    hands.window->resize(390, 800);
+    settle();
+    EXPECT_EQ(fits(), 111);
+    EXPECT_EQ(control("Add bookmark"), nullptr);
+    press("More controls");
+    settle();
+    EXPECT_GT(fits(), 200);
+    EXPECT_NE(control("Add bookmark"), nullptr);
+    EXPECT_EQ(KT_bottomLayoutGuide(*overlay), 0);
+}
+
+TEST_F(PlayBarTest, TipsGoWithoutMovingWhatIsPressed) {
+    UserDefaults::setShowStartupTips(true);
+    UserDefaults::setNextTipIndex(2);
+    auto *bar = find<PlayBar>();
+    bar->showTip();
+    MainLoop::shared().advance(1);
+    auto &content = *overlay->contentViewController();
+    const int height = content.view()->height();
+    EXPECT_LT(height, 800 - 72);
+    EXPECT_EQ(UserDefaults::nextTipIndex(), 3);
+    QTest::mousePress(content.view(), Qt::LeftButton);
+    MainLoop::shared().advance(1);
+    EXPECT_EQ(content.view()->height(), height);
+    QTest::mouseRelease(content.view(), Qt::LeftButton);
+    MainLoop::shared().advance(1);
+    EXPECT_EQ(content.view()->height(), 800 - 72);
+}
+
+TEST_F(PlayBarTest, ALongPressShowsTheSettingsOfLogs) {
+    UserDefaults::setShowLogSettings(false);
+    auto *bar = find<PlayBar>();
+    QTest::mouseClick(bar, Qt::LeftButton, {}, {5, 5});
+    MainLoop::shared().advance(3);
+    EXPECT_FALSE(UserDefaults::isShowLogSettings());
+    QTest::mousePress(bar, Qt::LeftButton, {}, {5, 5});
+    MainLoop::shared().advance(3);
+    EXPECT_TRUE(UserDefaults::isShowLogSettings());
+    QTest::mouseRelease(bar, Qt::LeftButton, {}, {5, 5});
+}
+
+} // namespace
