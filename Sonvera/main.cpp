@@ -7,11 +7,12 @@
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SingleInstance.h"
 #include "Quillar/Quillar.h"
+#include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QApplication>
-#include <QMainWindow>
+#include <QDir>
 #include <QSocketNotifier>
 
 #include <csignal>
@@ -67,15 +68,10 @@ int main(int argc, char **argv) {
     Theme::followDesktop();
     KTUIImageUtilities::allowLargePictures();
 
-    QMainWindow window;
-    window.setWindowTitle(Identity::name);
-    window.resize(960, 640);
-    window.show();
-    instance.setHandler([&window](const QString &, const QStringList &) {
-        window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
-        window.show();
-        window.raise();
-        window.activateWindow();
+    const auto delegate = make<SonveraAppDelegate>();
+    delegate->launch(QDir::currentPath(), QApplication::arguments().mid(1));
+    instance.setHandler([&delegate](const QString &folder, const QStringList &arguments) {
+        delegate->open(folder, arguments);
     });
 
     QSocketNotifier ending(signals, QSocketNotifier::Read);

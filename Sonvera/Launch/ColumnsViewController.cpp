@@ -1,0 +1,65 @@
+#include "Sonvera/Launch/ColumnsViewController.h"
+
+#include "Platform/Interface/Theme.h"
+
+#include <QPainter>
+
+class ColumnsViewController::Frame : public QWidget {
+public:
+    explicit Frame(ColumnsViewController *controller)
+        : m_controller(controller) {}
+
+protected:
+    void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
+    void paintEvent(QPaintEvent *) override {
+        QPainter(this).fillRect(FirstWidth, 0, 1, height(), Theme::color(Theme::Color::Separator));
+    }
+
+private:
+    ColumnsViewController *m_controller;
+};
+
+void ColumnsViewController::init(
+    const std::shared_ptr<ViewController> &first, const std::shared_ptr<ViewController> &second) {
+    m_first = first;
+    m_second = second;
+    addChildViewController(first);
+    addChildViewController(second);
+}
+
+QWidget *ColumnsViewController::loadView() {
+    auto *frame = new Frame(this);
+    for (const auto &child : {m_first, m_second}) {
+        child->view()->setParent(frame);
+        child->view()->show();
+    }
+    return frame;
+}
+
+QList<std::shared_ptr<ViewController>> ColumnsViewController::seenChildren() const {
+    if (m_isCollapsed)
+        return {m_first};
+    return {m_first, m_second};
+}
+
+void ColumnsViewController::layOut() {
+    const QRect all = view()->rect();
+    const bool isCollapsed = all.width() < Theme::CompactWidth;
+    if (isCollapsed != m_isCollapsed) {
+        if (isCollapsed) {
+            m_second->beginDisappearing(Departure::Covered, false);
+            m_second->endAppearanceChange();
+        }
+        m_isCollapsed = isCollapsed;
+        m_second->view()->setVisible(!isCollapsed);
+        if (!isCollapsed && isAppeared()) {
+            m_second->beginAppearing(false);
+            m_second->endAppearanceChange();
+        }
+        if (m_collapseHandler)
+            m_collapseHandler();
+    }
+    m_first->view()->setGeometry(isCollapsed ? all : QRect(0, 0, FirstWidth, all.height()));
+    if (!isCollapsed)
+        m_second->view()->setGeometry(all.adjusted(FirstWidth + 1, 0, 0, 0));
+}

@@ -1,0 +1,155 @@
+#include "Sonvera/Launch/RootViewControllerManager.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Sonvera/Launch/ColumnsViewController.h"
+#include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/MemoList/FileListViewController.h"
+#include "Sonvera/PlayBar/OverlayViewController.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+namespace {
+/// A memo as the settings want new ones.
+Recording::Pointer newRecording(RecordingList &list) {
+    // A title may count the memos: this one is in the total, and the next one of today comes after it.
+    UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
+    const auto recording = list.recordingCreatingRecording();
+    if (!recording)
+        return nullptr;
+    UserDefaults::incrementCreatedRecordingsDailyCount();
+    recording->setSampleRate(
+        Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
+    recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
+    if (const double seconds = UserDefaults::defaultRecordingReminderDescription().toDouble(); seconds > 0)
+        recording->setReminderDate(Date::now().addingSeconds(seconds));
+    const QString format = UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
+    recording->setFileName(Recording::uniqueFileNameWithExtension(format, recording->title()), false);
+    list.addRecording(recording);
+    return recording;
+}
+} // namespace
+
+void RootViewControllerManager::init(
+    const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator) {
+    m_list = list;
+    m_coordinator = coordinator;
+    m_memos = make<FileListViewController>(list, coordinator);
+    m_detail = make<DetailViewController>(coordinator);
+    m_listNavigation = make<NavigationController>(m_memos);
+    m_detailNavigation = make<NavigationController>(m_detail);
+    m_columns = make<ColumnsViewController>(m_listNavigation, m_detailNavigation);
+    m_columns->setCollapseHandler([this] { arrangeColumns(); });
+    m_root = make<OverlayViewController>(m_columns, coordinator);
+}
+
+RootViewControllerManager::~RootViewControllerManager() {
+    m_columns->setCollapseHandler({});
+}
+
+// Columns
+
+void RootViewControllerManager::arrangeColumns() {
+    auto screens = m_listNavigation->viewControllers();
+    if (m_columns->isCollapsed()) {
+        const auto moved = m_detailNavigation->viewControllers();
+        m_detailNavigation->setViewControllers({});
+        if (m_detail->recording())
+            m_listNavigation->setViewControllers(screens + moved);
+        return;
+    }
+    const qsizetype place = screens.indexOf(m_detail);
+    const auto moved = place < 0 ? QList<std::shared_ptr<ViewController>>{m_detail} : screens.mid(place);
+    if (place >= 0)
+        m_listNavigation->setViewControllers(screens.first(place));
+    m_detailNavigation->setViewControllers(moved);
+}
+
+void RootViewControllerManager::showDetail() {
+    if (m_columns->isCollapsed())
+        m_listNavigation->push(m_detail);
+    else
+        m_detailNavigation->popToRoot();
+}
+
+void RootViewControllerManager::showMemoList() {
+    m_listNavigation->popToRoot();
+}
+
+void RootViewControllerManager::memosDidLoad() {
+    m_areMemosLoaded = true;
+    if (const auto startsRecording = std::exchange(m_waitingNewRecording, {}))
+        presentNewRecordingAndStartRecording(*startsRecording);
+}
+
+// Memos
+
+Recording::Pointer RootViewControllerManager::presentNewRecordingAndStartRecording(bool startsRecording) {
+    if (!m_areMemosLoaded) {
+        m_waitingNewRecording = startsRecording;
+        return nullptr;
+    }
+    const auto recording = newRecording(*m_list);
+    if (recording)
+        presentRecordingAndStartRecording(recording, startsRecording);
+    return recording;
+}
+
+void RootViewControllerManager::presentRecordingAndStartPlaying(
+    const Recording::Pointer &recording, bool startsPlaying) {
+    m_detail->setRecording(recording, RecordingAudioManager::PlayingMode);
+    showDetail();
+    if (startsPlaying)
+        m_coordinator->start();
+}
+
+void RootViewControllerManager::presentRecordingAndStartRecording(
+    const Recording::Pointer &recording, bool startsRecording) {
+    m_detail->setRecording(recording, RecordingAudioManager::RecordingMode);
+    showDetail();
+    if (startsRecording && !m_detail->isRecordingOrWaitingForActivation())
+        m_detail->toggleRecording();
+}
+
+void RootViewControllerManager::dismissPresentedRecording() {
+    m_detail->setRecording(nullptr);
+    m_coordinator->setRecording(nullptr);
+    showMemoList();
+}
+
+void RootViewControllerManager::toggleRecording() {
+    m_detail->toggleRecording();
+}
+
+bool RootViewControllerManager::isRecordingControllerHidden() const {
+    return !m_detail->isEditing() && !m_detail->isRecordingOrWaitingForActivation();
+}
+
+// Other screens
+
+bool RootViewControllerManager::presentationDoneInPopover() const {
+    return !m_columns->isCollapsed();
+}
+
+void RootViewControllerManager::presentViewController(const std::shared_ptr<ViewController> &controller,
+    bool modally, const ScreenOrigin &origin, bool animated) {
+    const bool hasOrigin = origin.item || origin.view;
+    const bool isPopover = presentationDoneInPopover() && hasOrigin;
+    if (!isPopover && !modally && m_columns->isCollapsed()) {
+        m_listNavigation->push(controller, animated);
+        return;
+    }
+    std::shared_ptr<ViewController> shown = controller;
+    if (!std::dynamic_pointer_cast<NavigationController>(controller)) {
+        shown = make<NavigationController>(controller);
+        shown->setPreferredContentSize(controller->preferredContentSize());
+        shown->presentation()->setStyle(controller->presentation()->style());
+    }
+    if (isPopover) {
+        shown->presentation()->setStyle(Presentation::Style::Popover);
+        if (origin.item)
+            shown->presentation()->setAnchor(origin.item);
+        else
+            shown->presentation()->setAnchor(origin.view, origin.part);
+    }
+    m_root->present(shown, animated);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Navigation/RootScreens.h"
+
+class ColumnsViewController;
+class DetailViewController;
+class FileListViewController;
+class NavigationController;
+
+/// The screens of the window: the memo list, the memo beside it or, where there is room for one column only,
+/// above it, and the play bar below. Main thread only.
+class RootViewControllerManager : public Object, public RootScreens {
+public:
+    void init(const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator);
+    ~RootViewControllerManager() override;
+
+    /// For the window.
+    const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
+    const std::shared_ptr<DetailViewController> &detailViewController() const { return m_detail; }
+    void showMemoList();
+    /// Until this is called, a new recording waits: its memo needs a place among the others.
+    void memosDidLoad();
+
+    Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) override;
+    void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool startsPlaying) override;
+    void presentRecordingAndStartRecording(
+        const Recording::Pointer &recording, bool startsRecording) override;
+    void dismissPresentedRecording() override;
+    void toggleRecording() override;
+    bool isRecordingControllerHidden() const override;
+    bool presentationDoneInPopover() const override;
+    void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
+        const ScreenOrigin &origin = {}, bool animated = true) override;
+
+private:
+    void arrangeColumns();
+    void showDetail();
+
+    RecordingList::Pointer m_list;
+    RecordingAudioManager::Pointer m_coordinator;
+    std::shared_ptr<FileListViewController> m_memos;
+    std::shared_ptr<DetailViewController> m_detail;
+    std::shared_ptr<NavigationController> m_listNavigation, m_detailNavigation;
+    std::shared_ptr<ColumnsViewController> m_columns;
+    std::shared_ptr<ViewController> m_root;
+    bool m_areMemosLoaded = false;
+    /// Whether a new memo is to begin then, and to record at once.
+    std::optional<bool> m_waitingNewRecording;
+};

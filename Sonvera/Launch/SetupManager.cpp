@@ -1,0 +1,117 @@
+#include "Sonvera/Launch/SetupManager.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/LauncherBadge.h"
+#include "SonveraShared/Model/GroupContainerManager.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QVersionNumber>
+
+class SetupManager::Badge : public NotificationManagerBadgeDelegate {
+public:
+    qint64 applicationIconBadgeNumber() const override { return m_number; }
+    void setApplicationIconBadgeNumber(qint64 number) override {
+        m_number = number;
+        showLauncherBadge(number);
+    }
+
+private:
+    qint64 m_number = 0;
+};
+
+namespace {
+/// What SQLite hasn't written into the database yet goes first: without it the database would be an older
+/// one.
+void moveDatabase(const Url &from, const Url &to) {
+    auto &files = FileManager::defaultManager();
+    if (!from || !files.fileExists(from.path()) || files.fileExists(to.path()))
+        return;
+    for (const QString &suffix : {u"-wal"_qs, u"-journal"_qs, QString()}) {
+        Error error;
+        if (files.fileExists(from.path() + suffix) &&
+            !files.moveItem(from.path() + suffix, to.path() + suffix, &error)) {
+            Recording::memosLogger()->errorWithError(error);
+            return;
+        }
+    }
+}
+} // namespace
+
+const std::shared_ptr<SetupManager> &SetupManager::sharedManager() {
+    static const auto manager = make<SetupManager>();
+    return manager;
+}
+
+void SetupManager::init() {
+    m_isFirstRun = !UserDefaults::firstRunDate();
+    m_badge = std::make_shared<Badge>();
+}
+
+void SetupManager::noteRun() {
+    if (!UserDefaults::firstRunDate())
+        UserDefaults::setFirstRunDate(Date::now());
+}
+
+void SetupManager::genericSetupWithCompletion(const std::function<void(const Error &)> &completion) {
+    const auto list = RecordingListWithDBStorage::sharedRecordingList();
+    if (!std::exchange(m_isDone, true)) {
+        NotificationManager::sharedManager()->setBadgeDelegate(m_badge);
+        list->setRecordingsSortingType(
+            UserDefaults::standardUserDefaults().integer(u"RecordingsSortingType"_qs));
+        list->setUseiCloud(UserDefaults::isUseiCloud());
+        Recording::setUseiCloud(UserDefaults::isUseiCloud());
+        list->setSearchableIndexName(u"Main"_qs);
+    }
+    // Scans wait on the same queue: before the memos are known, every file would look new.
+    RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {
+        Error error;
+        if (list->databasePath().isNull()) {
+            self->prepareFolders();
+            list->setDatabasePath(GroupContainerManager::databaseURL().path(), &error);
+            self->upgrade(list);
+        } else {
+            list->openDatabase(&error);
+        }
+        MainLoop::shared().post([completion, error] { completion(error); });
+    });
+}
+
+void SetupManager::prepareFolders() {
+    Error error;
+    if (!FileManager::defaultManager().createFolder(Recording::localReferenceURL().path(), true, {}, &error))
+        Recording::memosLogger()->errorWithError(error);
+    const Url database = GroupContainerManager::databaseURL();
+    if (!UserDefaults::isDBsLocationsWereUpdated()) {
+        moveDatabase(Url::fromFilePath(Containers::documents(), true)
+                         .appendingPathComponent(database.lastPathComponent()),
+            database);
+        UserDefaults::setDBsLocationsWereUpdated(true);
+    }
+    if (!UserDefaults::isDBsLocationsWereUpdated2()) {
+        moveDatabase(GroupContainerManager::groupContainerDatabaseURL(), database);
+        UserDefaults::setDBsLocationsWereUpdated2(true);
+    }
+}
+
+void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
+    if (m_isFirstRun) {
+        UserDefaults::setRecordingsFormat(u"2.0.0"_qs);
+    } else {
+        const auto last = QVersionNumber::fromString(UserDefaults::versionOfLastRun());
+        if (last < QVersionNumber(5, 0, 1) && KT_fileExistsAtURL(KT_legacyTrashURL()))
+            KT_mergeDirectoryAtURL(
+                KT_legacyTrashURL(), KTNSFileManagerTrash::defaultManager()->baseURL(), KTMergeKeepsExisting);
+        if (last < QVersionNumber(4, 9, 5))
+            DispatchQueue::global()->async([list] { list->upgradeDBAddingBookmarksTexts(); });
+        if (last < QVersionNumber(4, 2, 0))
+            UserDefaults::setInputGains({});
+    }
+    UserDefaults::setVersionOfLastRun(Identity::version);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+
+class NotificationManagerBadgeDelegate;
+
+/// Sets up what the whole application shares, and brings what older versions have left up to date.
+class SetupManager : public Object {
+public:
+    static const std::shared_ptr<SetupManager> &sharedManager();
+
+    /// Loads the memos, on a queue. Does its work once; the completion comes on the main thread each time,
+    /// with an error while the memos can't be read. Main thread.
+    void genericSetupWithCompletion(const std::function<void(const Error &)> &completion);
+
+    /// Whether the program runs for the first time. Stays true until the next start.
+    bool isFirstRun() const { return m_isFirstRun; }
+    /// From now on it has run.
+    static void noteRun();
+
+    void init();
+
+private:
+    class Badge;
+    /// Steps that are taken once, however often the program starts. Not for the main thread.
+    void prepareFolders();
+    void upgrade(const RecordingListWithDBStorage::Pointer &list);
+
+    std::shared_ptr<NotificationManagerBadgeDelegate> m_badge;
+    bool m_isFirstRun = false;
+    bool m_isDone = false;
+};

@@ -1,0 +1,221 @@
+#include "Sonvera/Launch/SonveraAppDelegate.h"
+
+#include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
+#include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Launch/RootViewControllerManager.h"
+#include "Sonvera/Launch/SetupManager.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+/// Seconds after the launch: first the user gets the processor.
+constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
+
+constexpr qint64 ScreenStaysOn = 2;
+
+bool isAddress(const QString &argument) {
+    static const QRegularExpression scheme(u"^[a-zA-Z][a-zA-Z0-9+.-]*:/"_qs);
+    return scheme.match(argument).hasMatch();
+}
+} // namespace
+
+void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
+    KTLibraryBundle::mainBundle()->setOverrideBundle(Bundle::mainBundle());
+    KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_qs, RecordingAudioManager::audioLogger());
+    m_list = RecordingListWithDBStorage::sharedRecordingList();
+    loadMemos();
+
+    m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    m_screens = make<RootViewControllerManager>(m_list, m_coordinator);
+    RootScreens::setShared(m_screens.get());
+    m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
+    applySettings();
+    makeWindow();
+
+    observe(kKTSettingsChangedNotification, &SonveraAppDelegate::settingsDidChange);
+    observe(AppLifecycle::didEnterBackground, &SonveraAppDelegate::didEnterBackground);
+    observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
+    observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
+    NotificationManager::sharedManager()->setOpenHandler([this](const QString &uid) { showReminder(uid); });
+
+    if (!arguments.isEmpty())
+        open(folder, arguments);
+    else if (UserDefaults::isStartRecordingWhenAppStarts())
+        m_waiting.push_back([this] { startAutoRecord(); });
+}
+
+SonveraAppDelegate::~SonveraAppDelegate() {
+    RootScreens::setShared(nullptr);
+}
+
+void SonveraAppDelegate::observe(const QString &notification, void (SonveraAppDelegate::*call)()) {
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        notification, [this, call](const Notification &) { (this->*call)(); }));
+}
+
+// Launch
+
+void SonveraAppDelegate::loadMemos() {
+    SetupManager::sharedManager()->genericSetupWithCompletion(
+        [weak = std::weak_ptr(sharedFrom(this))](const Error &error) {
+            if (const auto self = weak.lock())
+                self->memosDidLoad(error);
+        });
+}
+
+void SonveraAppDelegate::memosDidLoad(const Error &error) {
+    if (error) {
+        // New memos can be recorded: their files bring them back.
+        ModelAlert{localizedText(u"Launch-NoMemosTitle"_qs), error.localizedDescription(),
+            {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
+            .present();
+    }
+    // Not earlier: it looks for the memos of takes that a crash has cut off.
+    m_coordinator->setRecordingList(m_list);
+    m_areMemosLoaded = true;
+    m_screens->memosDidLoad();
+    for (const auto &call : std::exchange(m_waiting, {}))
+        call();
+    if (!std::exchange(m_hasFinishedStartup, true))
+        m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
+}
+
+void SonveraAppDelegate::finishStartup() {
+    SetupManager::noteRun();
+    m_startup = MainLoop::shared().after(BackgroundDelay, [this] { updateInBackground(); });
+}
+
+void SonveraAppDelegate::updateInBackground() {
+    DispatchQueue::global()->async([list = m_list] {
+        MemoImport::importInbox(list);
+        list->updateAndAddRecordingsForReferenceLocations();
+        list->setPersistentTagsToUsedTags();
+        KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
+    });
+}
+
+// Life cycle
+
+void SonveraAppDelegate::applySettings() {
+    KTNSFileManagerTrash::defaultManager()->setTrashEnabled(UserDefaults::isTrashcanEnabled());
+    m_coordinator->setActionAtPlaybackEnd(
+        RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
+    KTUIIdleTimerManager::sharedManager()->setDefaultTimerEnabled(
+        UserDefaults::screenSleepType() == ScreenStaysOn);
+}
+
+void SonveraAppDelegate::settingsDidChange() {
+    m_list->setUseiCloud(UserDefaults::isUseiCloud());
+    applySettings();
+    m_list->updateAndAddRecordingsForReferenceLocations();
+}
+
+void SonveraAppDelegate::didEnterBackground() {
+    if (!m_coordinator->isRunning())
+        m_coordinator->stop();
+    m_list->commitSynchronously(false);
+}
+
+void SonveraAppDelegate::willTerminate() {
+    m_list->closeDatabase();
+    KTNSSharedThread::cancelAllSharedThreads();
+}
+
+// Window
+
+void SonveraAppDelegate::makeWindow() {
+    m_window = std::make_unique<Window>();
+    m_window->setWindowTitle(Identity::name);
+    m_window->resize(1200, 800);
+    m_window->setMinimumSize(320, 480);
+    m_window->setRootViewController(m_screens->rootViewController());
+    m_window->show();
+}
+
+void SonveraAppDelegate::bringWindowToFront() {
+    m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
+    m_window->show();
+    m_window->raise();
+    m_window->activateWindow();
+}
+
+// Ways in
+
+void SonveraAppDelegate::open(const QString &folder, const QStringList &arguments) {
+    if (!m_areMemosLoaded) {
+        m_waiting.push_back([this, folder, arguments] { open(folder, arguments); });
+        return;
+    }
+    bringWindowToFront();
+    QList<Url> files;
+    for (const QString &argument : arguments) {
+        const Url url = isAddress(argument)
+                            ? Url::fromString(argument)
+                            : Url::fromFilePath(QDir(folder).absoluteFilePath(argument), false);
+        if (url.isFileUrl())
+            files.append(url);
+        else
+            openURL(url);
+    }
+    if (!files.isEmpty())
+        openFiles(files);
+}
+
+bool SonveraAppDelegate::openURL(const Url &url) {
+    if (url.isFileUrl()) {
+        openFiles({url});
+        return true;
+    }
+    if (!url.scheme().startsWith(u"sonvera", Qt::CaseInsensitive))
+        return false;
+    const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
+    if (parts == QStringList{u"create"_qs}) {
+        MainLoop::shared().post([this] { startAutoRecord(); });
+        return true;
+    }
+    if (parts == QStringList{u"memos"_qs}) {
+        m_screens->showMemoList();
+        return true;
+    }
+    Recording::Pointer memo;
+    if (parts.size() == 2 && parts[0] == u"memos")
+        memo = m_list->recordingForUid(parts[1]);
+    else if (parts.size() >= 2 && parts[0] == u"files")
+        memo = m_list->recordingForFileName(parts.back());
+    if (!memo)
+        return false;
+    m_screens->presentRecordingAndStartPlaying(memo, true);
+    return true;
+}
+
+void SonveraAppDelegate::openFiles(const QList<Url> &files) {
+    MemoImport::importFiles(m_list, files, [this](const QList<Recording::Pointer> &memos) {
+        // A recording goes on; the new memos are in the list.
+        if (!memos.isEmpty() && m_screens->isRecordingControllerHidden())
+            m_screens->presentRecordingAndStartPlaying(memos.front(), false);
+    });
+}
+
+void SonveraAppDelegate::startAutoRecord() {
+    m_screens->presentNewRecordingAndStartRecording(true);
+}
+
+void SonveraAppDelegate::showReminder(const QString &uid) {
+    bringWindowToFront();
+    if (const auto memo = m_list->recordingForUid(uid); memo && m_screens->isRecordingControllerHidden())
+        m_screens->presentRecordingAndStartPlaying(memo, false);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Interface/Window.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+
+class RootViewControllerManager;
+
+/// The running application: its launch, its window, its end, and all that is opened in it. Main thread only.
+class SonveraAppDelegate : public Object {
+public:
+    /// Shows the window at once; the memos come as soon as they are read, and then what the arguments name
+    /// is opened.
+    void launch(const QString &folder, const QStringList &arguments);
+    ~SonveraAppDelegate() override;
+
+    /// What the program was started with: addresses, and files seen from the folder. Without any, the window
+    /// comes to the front. Waits for the memos.
+    void open(const QString &folder, const QStringList &arguments);
+    /// Answers whether it's one that the application understands.
+    bool openURL(const Url &url);
+    /// A new memo, recording at once.
+    void startAutoRecord();
+
+private:
+    void loadMemos();
+    void memosDidLoad(const Error &error);
+    void finishStartup();
+    void updateInBackground();
+    void openFiles(const QList<Url> &files);
+    void openMemoAddress(const Url &url);
+    void showReminder(const QString &uid);
+    void applySettings();
+    void settingsDidChange();
+    void didEnterBackground();
+    void willTerminate();
+    void observe(const QString &notification, void (SonveraAppDelegate::*call)());
+    void makeWindow();
+    void bringWindowToFront();
+
+    RecordingListWithDBStorage::Pointer m_list;
+    RecordingAudioManager::Pointer m_coordinator;
+    std::shared_ptr<RootViewControllerManager> m_screens;
+    std::unique_ptr<Window> m_window;
+    std::vector<Observation> m_observations;
+    Timer m_startup;
+    /// Until the memos are there.
+    std::vector<std::function<void()>> m_waiting;
+    bool m_areMemosLoaded = false, m_hasFinishedStartup = false;
+};
