@@ -55,10 +55,10 @@ void RecordingAudioManager::init() {
                 self->recorderDurationDidChange();
         });
     }));
-    observe(kAudioSessionManagerInterruptionWillBegin, &RecordingAudioManager::interruptionWillBegin);
-    observe(kAudioSessionManagerInterruptionDidEnd, &RecordingAudioManager::interruptionDidEnd);
-    observe(AppLifecycle::willTerminate, &RecordingAudioManager::applicationWillTerminate);
-    observe(kKTSettingsChangedNotification, &RecordingAudioManager::settingsDidChange);
+    listen(kAudioSessionManagerInterruptionWillBegin, &RecordingAudioManager::interruptionWillBegin);
+    listen(kAudioSessionManagerInterruptionDidEnd, &RecordingAudioManager::interruptionDidEnd);
+    listen(AppLifecycle::willTerminate, &RecordingAudioManager::applicationWillTerminate);
+    listen(kKTSettingsChangedNotification, &RecordingAudioManager::settingsDidChange);
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
             const auto self = weak.lock();
@@ -76,7 +76,7 @@ void RecordingAudioManager::init() {
     m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_qs);
 }
 
-void RecordingAudioManager::observe(const QString &notification, void (RecordingAudioManager::*call)()) {
+void RecordingAudioManager::listen(const QString &notification, void (RecordingAudioManager::*call)()) {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         notification, [weak = std::weak_ptr(sharedFrom(this)), call](const Notification &) {
             const auto run = [weak, call] {

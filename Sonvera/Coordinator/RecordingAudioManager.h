@@ -169,7 +169,7 @@ private:
     void tellPosition();
     void reportError(const Error &error, const QString &title = {}, const QString &message = {});
     /// The calls come on the main thread, while this lives.
-    void observe(const QString &notification, void (RecordingAudioManager::*call)());
+    void listen(const QString &notification, void (RecordingAudioManager::*call)());
 
     // Recording
     bool needsWritingURL() const;

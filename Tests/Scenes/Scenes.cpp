@@ -12,6 +12,7 @@
 #include <QCursor>
 #include <QDir>
 #include <QFontDatabase>
+#include <QTemporaryDir>
 #include <QVBoxLayout>
 
 #include <cstdio>
@@ -84,8 +85,12 @@ void Stage::wait(double seconds) {
 int main(int argc, char **argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("QT_SCALE_FACTOR", "2");
+    QTemporaryDir home;
+    qputenv("SONVERA_HOME", home.filePath(QStringLiteral("home")).toUtf8());
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     QApplication application(argc, argv);
-    MainLoop::shared().useManualClock();
+    // The day of the drafts.
+    MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(9, 41))));
 
     QDir folder = QDir::current();
     QStringList names = QApplication::arguments().mid(1);

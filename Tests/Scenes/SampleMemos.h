@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+
+/// Memos to draw screens with, and a coordinator that records them from simulated devices. Their files don't
+/// exist.
+struct SampleMemos {
+    /// Made at the first call, for all scenes. Nothing is loaded, and the settings are those of a first
+    /// start.
+    static SampleMemos &fresh();
+
+    Recording::Pointer memoTitled(const QString &title) const;
+    /// With six bookmarks.
+    Recording::Pointer interview() const { return memoTitled(QStringLiteral("Interview with Marta Olsen")); }
+    /// A memo without sound, in the list.
+    Recording::Pointer addNewMemo(const QString &title) const;
+
+    std::shared_ptr<SimulatedAudioDevices> devices;
+    RecordingList::Pointer list;
+    RecordingAudioManager::Pointer coordinator;
+};
