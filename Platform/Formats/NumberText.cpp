@@ -89,3 +89,10 @@ QString NumberText::duration(double seconds, int maximumUnits, const QString &lo
         formatter.formatMeasures(measures.data(), int32_t(measures.size()), text, position, status);
     return QString::fromUtf16(text.getBuffer(), U_SUCCESS(status) ? text.length() : 0);
 }
+
+QString NumberText::playingTime(double seconds) {
+    const qint64 whole = seconds > 0 && seconds < 1e15 ? qint64(seconds) : 0;
+    const qint64 hours = whole / 3600, minutes = whole / 60 % 60;
+    return hours > 0 ? QString::asprintf("%lld:%02lld:%02lld", hours, minutes, whole % 60)
+                     : QString::asprintf("%lld:%02lld", minutes, whole % 60);
+}

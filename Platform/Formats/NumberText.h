@@ -12,4 +12,7 @@ QString decimal(double value, int minimumFractionDigits, int maximumFractionDigi
 /// months, weeks, days, hours, minutes and seconds, those that are zero left out. The last one shown is
 /// rounded.
 QString duration(double seconds, int maximumUnits = 7, const QString &locale = {});
+
+/// As a player shows it, in whole seconds that have passed: "0:07", "48:12", "1:12:30".
+QString playingTime(double seconds);
 } // namespace NumberText

@@ -37,6 +37,7 @@ public:
 
     // Observable keys. The position is told 25 times a second while playing, 5 times while recording.
     static const QString positionKey, recordingKey, runningKey, modeKey;
+    using Object::observe;
 
     static const Pointer &sharedRecordingAudioManager();
     static const std::shared_ptr<KTNSLogger> &audioLogger();
