@@ -55,11 +55,3 @@ void OverlayViewController::viewDidAppear(bool animated) {
 int OverlayViewController::contentHeight() {
     return m_bar ? m_bar->heightForWidth(view()->width()) : 0;
 }
-
-int KT_bottomLayoutGuide(ViewController &controller) {
-    for (auto around = controller.parentViewController(); around; around = around->parentViewController()) {
-        if (const auto overlay = std::dynamic_pointer_cast<OverlayViewController>(around))
-            return overlay->contentHeight();
-    }
-    return 0;
-}

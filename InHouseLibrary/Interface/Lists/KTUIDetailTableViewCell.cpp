@@ -370,6 +370,11 @@ void KTUIDetailTableViewCell::setMiddleImageAction(const QString &name, std::fun
     m_middleImage->setAction(name, std::move(action));
 }
 
+void KTUIDetailTableViewCell::setMiddleImageAtEnd(bool isAtEnd) {
+    m_isImageAtEnd = isAtEnd;
+    layoutContent(contentRect());
+}
+
 void KTUIDetailTableViewCell::setRightTF(TextField *field) {
     if (field == m_field)
         return;
@@ -538,15 +543,16 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
     const int column =
         std::clamp(int(std::max(m_nameSize, nameWidth)), 0, std::max(content.width() - least - gap, 0));
     m_nameRect = place({content.left(), content.top(), column, content.height()});
-    int left = content.left() + (column > 0 ? column + ColumnGap : 0);
+    int left = content.left() + (column > 0 ? column + ColumnGap : 0), right = content.right() + 1;
 
     if (m_middleImage && !m_middleImage->image.isNull()) {
         const int height = std::max(content.height() - 10, 0), width = height * 3 / 2;
-        m_middleImage->setGeometry(place({left, content.top() + 5, width, height})
+        const int imageLeft = m_isImageAtEnd ? right - width : left;
+        m_middleImage->setGeometry(place({imageLeft, content.top() + 5, width, height})
                                        .adjusted(-RingMargin, -RingMargin, RingMargin, RingMargin));
-        left += width + ColumnGap;
+        (m_isImageAtEnd ? right : left) += (m_isImageAtEnd ? -1 : 1) * (width + ColumnGap);
     }
-    const QRect value(left, content.top(), std::max(content.right() + 1 - left, 0), content.height());
+    const QRect value(left, content.top(), std::max(right - left, 0), content.height());
     m_field->setGeometry(place(value.adjusted(-TextMargin, 0, TextMargin, -1)));
     if (m_slider) {
         const int height = std::min(m_slider->sizeHint().height(), value.height());

@@ -71,6 +71,8 @@ public:
     /// says.
     void setMiddleImage(const QImage &image);
     void setMiddleImageAction(const QString &name, std::function<void()> action);
+    /// Behind the value instead.
+    void setMiddleImageAtEnd(bool isAtEnd);
 
     // The controls themselves. Those that are set belong to the cell from then on.
     TextField *rightTF() const { return m_field; }
@@ -133,7 +135,7 @@ private:
     Type m_type = Type::Plain;
     double m_nameSize = 100, m_time = 0;
     std::optional<Date> m_date;
-    bool m_isNameAtEnd = false, m_toggle = false, m_isSliderContinuous = false;
+    bool m_isNameAtEnd = false, m_isImageAtEnd = false, m_toggle = false, m_isSliderContinuous = false;
     bool m_isValueEnabled = true, m_allowsEditionInNonEditingState = false;
     double m_previousSliderValue = 0;
     Theme::Color m_valueColor = Theme::Color::Label;
