@@ -1,0 +1,37 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
+#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
+
+/// Takes several texts, with the ones used lately below the field. Those that the field holds already can't
+/// be chosen again, unless duplicates are allowed.
+class KTUIMultipleTextSelectorViewController : public KTUIValueSelectorWithTextFieldController,
+                                               public KTUIItemsTextFieldDelegate {
+public:
+    using KTUIValueSelectorWithTextFieldController::KTUIValueSelectorWithTextFieldController;
+
+    QStringList items() const;
+    void setItems(const QStringList &items);
+    /// A list of texts.
+    QVariant selectedValue() const override { return items(); }
+    bool allowsDuplicates() const { return m_allowsDuplicates; }
+    void setAllowsDuplicates(bool allows) { m_allowsDuplicates = allows; }
+    KTUIItemsTextField *itemsTextField() const;
+    void confirmSelectedValue() override;
+
+    void insertValue(const QVariant &value, const QString &title, qsizetype index) override;
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    int heightForRow(TableView *table, const IndexPath &path) override;
+    bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
+
+    void itemsTextFieldShouldChangeHeight(KTUIItemsTextField *, int height) override;
+    bool itemsTextFieldShouldAddItem(KTUIItemsTextField *, const QString &text, bool *clearText) override;
+    void itemsTextFieldDidAddItem(KTUIItemsTextField *, const QString &text) override;
+
+protected:
+    TextField *makeTextField() override;
+    void updateTextWithSelectedText(const QString &text) override;
+
+private:
+    bool m_allowsDuplicates = false, m_isLayoutRequested = false;
+};
