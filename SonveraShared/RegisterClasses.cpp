@@ -2,12 +2,14 @@
 
 #include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
 #include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
+#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "SonveraShared/Audio/AudioSessionAudioSource.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 void registerSharedClasses() {
     registerURIClass();
     registerRecentItemListClasses();
+    registerValueSelectors();
     registerBookmarkClasses();
     registerAudioSourceClass();
 }

@@ -105,7 +105,7 @@ void KTUIItemsTextField::addItem(const QVariant &item) {
     m_items.append(item);
     if (isEditing())
         addView(m_items.size() - 1);
-    layOutItems();
+    didChangeItems();
 }
 
 void KTUIItemsTextField::removeItem(const QVariant &item) {
@@ -114,7 +114,15 @@ void KTUIItemsTextField::removeItem(const QVariant &item) {
         return;
     m_items.remove(index);
     removeView(index);
+    didChangeItems();
+}
+
+void KTUIItemsTextField::didChangeItems() {
+    if (!isEditing())
+        setText(textForAllItems());
     layOutItems();
+    if (const auto owner = delegate())
+        owner->itemsTextFieldDidChangeItems(this);
 }
 
 bool KTUIItemsTextField::hasText() const {
@@ -188,7 +196,7 @@ void KTUIItemsTextField::removeSelectedItem() {
         return;
     m_items.remove(index);
     removeView(index);
-    layOutItems();
+    didChangeItems();
 }
 
 void KTUIItemsTextField::didBeginEditing() {

@@ -24,6 +24,8 @@ public:
     }
     /// Comes also for a text that wasn't added.
     virtual void itemsTextFieldDidAddItem(KTUIItemsTextField *, const QString & /*text*/) {}
+    /// Comes after each item that was added or removed alone.
+    virtual void itemsTextFieldDidChangeItems(KTUIItemsTextField *) {}
 };
 
 /// A text field that collects several values. While it is edited, they stand as labels before the typed text,
@@ -70,6 +72,7 @@ private:
     class Forwarder;
     void addView(qsizetype index);
     void removeView(qsizetype index);
+    void didChangeItems();
     void removeAllViews();
     void layOutItems();
     void didBeginEditing();

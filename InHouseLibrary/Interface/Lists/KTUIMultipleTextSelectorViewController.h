@@ -10,16 +10,15 @@ class KTUIMultipleTextSelectorViewController : public KTUIValueSelectorWithTextF
 public:
     using KTUIValueSelectorWithTextFieldController::KTUIValueSelectorWithTextFieldController;
 
-    QStringList items() const;
+    QStringList items();
     void setItems(const QStringList &items);
     /// A list of texts.
-    QVariant selectedValue() const override { return items(); }
+    QVariant selectedValue() override { return items(); }
     bool allowsDuplicates() const { return m_allowsDuplicates; }
-    void setAllowsDuplicates(bool allows) { m_allowsDuplicates = allows; }
-    KTUIItemsTextField *itemsTextField() const;
+    void setAllowsDuplicates(bool allows);
+    KTUIItemsTextField *itemsTextField();
     void confirmSelectedValue() override;
 
-    void insertValue(const QVariant &value, const QString &title, qsizetype index) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     int heightForRow(TableView *table, const IndexPath &path) override;
     bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
@@ -27,11 +26,14 @@ public:
     void itemsTextFieldShouldChangeHeight(KTUIItemsTextField *, int height) override;
     bool itemsTextFieldShouldAddItem(KTUIItemsTextField *, const QString &text, bool *clearText) override;
     void itemsTextFieldDidAddItem(KTUIItemsTextField *, const QString &text) override;
+    void itemsTextFieldDidChangeItems(KTUIItemsTextField *) override;
 
 protected:
     TextField *makeTextField() override;
     void updateTextWithSelectedText(const QString &text) override;
 
 private:
+    bool isTaken(const IndexPath &path);
+
     bool m_allowsDuplicates = false, m_isLayoutRequested = false;
 };

@@ -32,9 +32,11 @@ class KTUITextSelectorViewController : public KTUIEditableValueSelectorViewContr
                                        public TextFieldDelegate {
 public:
     using KTUIEditableValueSelectorViewController::KTUIEditableValueSelectorViewController;
+    ~KTUITextSelectorViewController() override;
 
     QVariant editedValue() const override;
     void setEditedValue(const QVariant &value) override;
+    void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
     void textFieldDidChange(TextField *) override;
     bool textFieldShouldReturn(TextField *) override;
@@ -43,5 +45,6 @@ protected:
     TableViewCell *editionCell() override;
 
 private:
+    TextField *field();
     QPointer<TextFieldCell> m_cell;
 };

@@ -34,7 +34,7 @@ public:
 
     const QVariantList &values() const { return m_values; }
     void setValues(const QVariantList &values);
-    /// Where there are fewer than values, the other values have the titles that are their own.
+    /// Keys of texts, or texts. A value without one has the title that is its own.
     const QStringList &titles() const { return m_titles; }
     void setTitles(const QStringList &titles);
     /// Whether the user has edited the list since it was set or saved.
@@ -43,7 +43,7 @@ public:
     qsizetype indexForSelectedValue() const { return m_selectedIndex; }
     void setIndexForSelectedValue(qsizetype index);
     /// Invalid when nothing is chosen.
-    virtual QVariant selectedValue() const { return m_values.value(m_selectedIndex); }
+    virtual QVariant selectedValue() { return m_values.value(m_selectedIndex); }
     static QString titleForValue(const QVariant &value);
 
     // What the user can do.
@@ -70,7 +70,7 @@ public:
     virtual void moveValueAndTitle(qsizetype from, qsizetype to);
 
     /// Loads the list and keeps it there from then on. What is edited is saved when a value is chosen and
-    /// when the screen leaves by disappear(), but not when the user cancels.
+    /// when the screen leaves, but not when the user cancels.
     void setUserDefaultsKeyForValues(const QString &valuesKey, const QString &titlesKey = {});
     /// The first ones are kept. No limit unless set.
     void setMaxNumberOfValuesInUserDefaults(qsizetype number) { m_maxInDefaults = number; }
@@ -78,10 +78,9 @@ public:
     virtual void saveValuesAndTitlesToUserDefaultsIfNeeded();
 
     // Endings.
-    /// What Done does; also for those whose screen was swiped away.
+    /// What Done does. Also for the end handler of a presentation that the user swiped away.
     virtual void confirmSelectedValue();
     virtual void cancel();
-    void disappear(bool animated = true);
 
     // Opened from the settings.
     const KTUISettingsValues &defaults() const override { return m_defaults; }
@@ -94,6 +93,7 @@ public:
 
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
+    void viewDidDisappear(Departure departure, bool animated) override;
     void setEditing(bool isEditing, bool animated = false) override;
 
     // The table. A subclass with sections or leading rows of its own answers for them.
@@ -119,7 +119,8 @@ protected:
     IndexPath indexPathForIndex(qsizetype index) const {
         return {m_section, int(index) + currentRowOfFirstValue()};
     }
-    QString titleForRow(int row) const;
+    /// As the user reads it.
+    QString titleForIndex(qsizetype index) const;
     /// The cell of a value, or of "Add…".
     virtual TableViewCell *dequeueCell(TableView *table) {
         return table->dequeue(QStringLiteral("SelectorCell"));
@@ -133,7 +134,6 @@ protected:
     /// For NotFound, of a new value. Answers the editor; null when there is none.
     virtual std::shared_ptr<ViewController> presentEditorForValue(qsizetype index);
 
-    void tellDelegate(const QVariant &value);
     void reload();
 
 private:
@@ -141,7 +141,11 @@ private:
     /// Of the value that a row of the table shows; beyond the list for "Add…", negative for rows ahead.
     qsizetype indexForRow(int row) const { return row - currentRowOfFirstValue(); }
     void moveInLists(qsizetype from, qsizetype to);
-    void setChecked(qsizetype index, bool isChecked);
+    /// Names all titles up to this one, so that they can be changed by index.
+    void fillTitles(qsizetype index);
+    IndexPath shownPath(qsizetype index) const {
+        return indexPathFromDataModelIndexPath(indexPathForIndex(index));
+    }
 
     std::weak_ptr<KTUIValueSelectorControllerDelegate> m_delegate;
     QVariantList m_values;

@@ -27,7 +27,7 @@ public:
 /// (The selector that keeps its values by itself is KTUIValueSelectorController.)
 class KTUIValueSelectorViewController : public TableViewController, public KTUICoordinatedController {
 public:
-    explicit KTUIValueSelectorViewController(TableView::Style style = TableView::Style::Plain)
+    explicit KTUIValueSelectorViewController(TableView::Style style = TableView::Style::Grouped)
         : TableViewController(style) {}
     void setDelegate(std::weak_ptr<KTUIValueSelectorCoordinatedControllerDelegate> delegate) {
         m_delegate = std::move(delegate);

@@ -12,18 +12,18 @@ public:
     explicit KTUIValueSelectorWithTextFieldController(TableView::Style style = TableView::Style::Grouped);
     ~KTUIValueSelectorWithTextFieldController() override;
 
-    QString text() const;
+    QString text();
     void setText(const QString &text);
-    TextField *textField() const;
-    QVariant selectedValue() const override { return text(); }
+    TextField *textField();
+    QVariant selectedValue() override { return text(); }
     void confirmSelectedValue() override;
 
+    void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
     int numberOfSections(TableView *) override { return 2; }
     int numberOfRows(TableView *table, int section) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     bool canEditRow(TableView *, const IndexPath &) override { return true; }
-    bool shouldIndentWhileEditing(TableView *, const IndexPath &) override { return false; }
     bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
 
@@ -35,6 +35,7 @@ protected:
     virtual void updateTextWithSelectedText(const QString &text);
 
 private:
-    TextFieldCell *cellWithTextField() const;
-    mutable QPointer<TextFieldCell> m_cellWithTextField;
+    TextFieldCell *cellWithTextField();
+    // Made at its first use.
+    QPointer<TextFieldCell> m_cellWithTextField;
 };

@@ -1,0 +1,98 @@
+#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
+
+#include "InHouseLibrary/Interface/Lists/TextFieldCell.h"
+
+using Selector = KTUIValueSelectorWithTextFieldController;
+
+Selector::KTUIValueSelectorWithTextFieldController(TableView::Style style)
+    : KTUIValueSelectorController(style) {
+    setCanEditValues(true);
+    setSectionForValues(1);
+    setMaxNumberOfValuesInUserDefaults(10);
+    setShowsCancelButton(true);
+    setShowsDoneButton(true);
+}
+
+Selector::~KTUIValueSelectorWithTextFieldController() {
+    // Once the table has shown it, the table owns it.
+    if (m_cellWithTextField && !m_cellWithTextField->parent())
+        delete m_cellWithTextField;
+}
+
+TextFieldCell *Selector::cellWithTextField() {
+    if (!m_cellWithTextField)
+        m_cellWithTextField = new TextFieldCell(makeTextField());
+    return m_cellWithTextField;
+}
+
+TextField *Selector::makeTextField() {
+    auto *field = new TextField;
+    field->setClearButtonMode(TextField::ViewMode::WhileEditing);
+    QObject::connect(field, &QLineEdit::returnPressed, field, [this] { confirmSelectedValue(); });
+    return field;
+}
+
+TextField *Selector::textField() {
+    return cellWithTextField()->field();
+}
+
+QString Selector::text() {
+    return textField()->text();
+}
+
+void Selector::setText(const QString &text) {
+    textField()->setText(text);
+}
+
+void Selector::viewDidLoad() {
+    KTUIValueSelectorController::viewDidLoad();
+    // A click on a text below doesn't take the caret from the field.
+    tableView()->viewport()->setFocusProxy(textField());
+}
+
+void Selector::viewDidAppear(bool animated) {
+    KTUIValueSelectorController::viewDidAppear(animated);
+    textField()->beginEditing();
+}
+
+void Selector::addOrPromoteText(const QString &text) {
+    if (text.trimmed().isEmpty())
+        return;
+    const qsizetype index = values().indexOf(text);
+    if (index < 0)
+        insertValue(text, {}, 0);
+    else
+        moveValueAndTitle(index, 0);
+}
+
+void Selector::updateTextWithSelectedText(const QString &text) {
+    setText(text);
+}
+
+void Selector::confirmSelectedValue() {
+    textField()->endEditing();
+    addOrPromoteText(text());
+    KTUIValueSelectorController::confirmSelectedValue();
+}
+
+int Selector::numberOfRows(TableView *table, int section) {
+    return section == 0 ? 1 : KTUIValueSelectorController::numberOfRows(table, section);
+}
+
+TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
+    return path.section == 0 ? cellWithTextField() : KTUIValueSelectorController::cellForRow(table, path);
+}
+
+bool Selector::shouldHighlightRow(TableView *, const IndexPath &path) {
+    return path.section != 0;
+}
+
+void Selector::didSelectRow(TableView *table, const IndexPath &path) {
+    table->deselectRow(path);
+    if (path.section == 0)
+        return;
+    const QString text = values().value(path.row).toString();
+    moveValueAndTitle(path.row, 0);
+    table->scrollToRow({0, 0}, TableView::Scroll::Nearest);
+    updateTextWithSelectedText(text);
+}
