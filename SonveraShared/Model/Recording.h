@@ -132,7 +132,7 @@ public:
 
     qint64 primaryKey() const { return value(&RecordingRow::primaryKey); }
     std::shared_ptr<RecordingList> recordingList() const { return m_list.lock(); }
-    /// Whether it was removed from the database.
+    /// Whether it was removed from the database, or is about to be.
     bool isDeleted() const { return m_isDeleted; }
     QVariant valueForKey(const QString &key) const override;
     QString description() const;
@@ -183,7 +183,8 @@ public:
     /// Lets go of what can be loaded again.
     void dehydrate();
     /// Notes the files, removes the row, then moves the files to the trash, on a queue, and calls the
-    /// completion. Files that other memos use stay.
+    /// completion. Files that other memos use stay. When the database refuses, so does the memo, and
+    /// isDeleted() is false again.
     void deleteFromDatabase(const std::function<void()> &completion = {});
     /// From now on only the file is saved.
     void databaseDidClose();
@@ -506,7 +507,9 @@ private:
     void saveFileWhenFree();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
-    void deleteRowAndFiles();
+    void setDeleted(bool isDeleted);
+    /// False when all stays as it was.
+    bool deleteRowAndFiles();
     static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);

@@ -300,26 +300,31 @@ QList<FileRemoval> Recording::ownFiles() const {
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
     memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
     cancelNotificationAndDue();
+    setDeleted(true);
     // One without a row may still have a file, which the next scan would take for a new memo.
     if (!database() && (!recordingList() || fileName().isEmpty())) {
         if (completion)
             completion();
         return;
     }
-    {
-        const ChangeScope scope(this, deletedKey);
-        m_isDeleted = true;
-    }
     if (const auto progress = totalProgress())
         progress->cancel();
     fileOperationQueue()->async([self = sharedFrom(this), completion] {
-        self->deleteRowAndFiles();
+        if (!self->deleteRowAndFiles()) {
+            self->setDeleted(false);
+            self->scheduleNotificationOrDueIfNeeded();
+        }
         if (completion)
             completion();
     });
 }
 
-void Recording::deleteRowAndFiles() {
+void Recording::setDeleted(bool isDeleted) {
+    const ChangeScope scope(this, deletedKey);
+    m_isDeleted = isDeleted;
+}
+
+bool Recording::deleteRowAndFiles() {
     const auto database = this->database();
     {
         const std::lock_guard lock(monitor());
@@ -332,15 +337,15 @@ void Recording::deleteRowAndFiles() {
     // Whoever holds the file may be giving it another name.
     MemoFileLock::Hold hold = m_fileLock->takeIfFree();
     QList<FileRemoval> files = ownFiles();
-    // Without a note of its files, nothing is removed: the memo is back at the next start.
+    // Without a note of its files, nothing is removed.
     if (!noteFiles(files))
-        return;
+        return false;
     databaseDidClose();
     if (!hold) {
         hold = m_fileLock->take();
         QList<FileRemoval> former = std::exchange(files, ownFiles());
         if (!hold || !noteFiles(files))
-            return;
+            return true;
         former.removeIf([&](const FileRemoval &file) {
             return std::any_of(files.begin(), files.end(),
                 [&](const FileRemoval &current) { return current.path == file.path; });
@@ -352,4 +357,5 @@ void Recording::deleteRowAndFiles() {
         saveFile(hold);
     removeNotedFiles(files, database, recordingList(), this);
     setFileName({}, false);
+    return true;
 }

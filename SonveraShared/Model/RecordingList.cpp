@@ -313,18 +313,35 @@ void RecordingList::moveToItsPlace(const Recording::Pointer &recording) {
     KTNSSortedArray::addObject(element);
 }
 
-void RecordingList::eraseAndRemoveRecording(const Recording::Pointer &recording) {
-    recording->deleteFromDatabase();
+void RecordingList::eraseAndRemoveRecording(
+    const Recording::Pointer &recording, const ErasureCompletion &completion) {
     removeRecording(recording);
+    recording->deleteFromDatabase([self = sharedFrom(this), recording, completion] {
+        if (!recording->isDeleted())
+            self->addRecording(recording);
+        if (completion)
+            MainLoop::shared().post([recording, completion] {
+                completion(recording->isDeleted() ? QList<Recording::Pointer>() : QList{recording});
+            });
+    });
 }
 
-void RecordingList::eraseAndRemoveRecordings(const QList<Recording::Pointer> &recordings) {
+void RecordingList::eraseAndRemoveRecordings(
+    const QList<Recording::Pointer> &recordings, const ErasureCompletion &completion) {
     const QSet<Recording::Pointer> each(recordings.begin(), recordings.end());
+    if (each.isEmpty() && completion)
+        MainLoop::shared().post([completion] { completion({}); });
     const auto remaining = std::make_shared<std::atomic<qsizetype>>(each.size());
     for (const auto &recording : each)
-        recording->deleteFromDatabase([self = sharedFrom(this), recordings, remaining] {
-            if (--*remaining == 0)
-                self->removeRecordings(recordings);
+        recording->deleteFromDatabase([self = sharedFrom(this), each, remaining, completion] {
+            if (--*remaining > 0)
+                return;
+            QList<Recording::Pointer> deleted, kept;
+            for (const auto &recording : each)
+                (recording->isDeleted() ? deleted : kept).append(recording);
+            self->removeRecordings(deleted);
+            if (completion)
+                MainLoop::shared().post([kept, completion] { completion(kept); });
         });
 }
 

@@ -61,9 +61,13 @@ public:
     void removeRecording(const Recording::Pointer &recording) { removeRecordings({recording}); }
     void removeRecordings(const QList<Recording::Pointer> &recordings);
     // Delete memos with their rows and files. One leaves the list at once, several do together when all are
-    // deleted.
-    void eraseAndRemoveRecording(const Recording::Pointer &recording);
-    void eraseAndRemoveRecordings(const QList<Recording::Pointer> &recordings);
+    // deleted. Those that couldn't be deleted are in the list, and the completion, which comes on the main
+    // thread, hears of them.
+    using ErasureCompletion = std::function<void(const QList<Recording::Pointer> &remaining)>;
+    void eraseAndRemoveRecording(
+        const Recording::Pointer &recording, const ErasureCompletion &completion = {});
+    void eraseAndRemoveRecordings(
+        const QList<Recording::Pointer> &recordings, const ErasureCompletion &completion = {});
 
     /// Writes every memo's file anew, on a queue.
     KTNSProgress::Pointer forceCommitRecordings();

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+
+class ViewController;
+
+/// Deletes memos for the user. Main thread only.
+namespace MemoDeletion {
+/// The memo being recorded can't be deleted.
+bool canDelete(const Recording &recording, const RecordingAudioManager &coordinator);
+
+/// Asks first, unless the settings say otherwise. One that is loaded is unloaded, those that can't be deleted
+/// are left out, and the user hears of failures. `accepted` is called when the user has agreed.
+void deleteRecordings(const QList<Recording::Pointer> &recordings,
+    const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
+    const std::function<void()> &accepted = {});
+} // namespace MemoDeletion
