@@ -72,8 +72,8 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
             recordings.first()->title());
     } else {
         title = format(localizedText(QStringLiteral("DeleteMemosTitle")), recordings.size());
-        message = localizedText(hasTrash ? QStringLiteral("DeleteMemosMessage")
-                                         : QStringLiteral("DeleteMemosForGoodMessage"));
+        message = localizedText(
+            hasTrash ? QStringLiteral("DeleteMemosMessage") : QStringLiteral("DeleteMemosForGoodMessage"));
     }
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         title, message, KTUIAlertControllerManager::Style::Alert);

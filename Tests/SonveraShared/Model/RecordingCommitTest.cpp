@@ -17,6 +17,7 @@
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <thread>
 
@@ -299,6 +300,36 @@ TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
     drain();
     EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList({u"*.m4a"_qs}), QStringList());
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
+TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
+    const auto memo = this->memo(u"a.m4a"_qs), other = this->memo(u"b.m4a"_qs),
+               third = this->memo(u"c.m4a"_qs);
+    for (const auto &each : {memo, other, third})
+        ASSERT_TRUE(each->commitSynchronously(true));
+    const auto run = [&](const QString &statement) {
+        sqlite3 *connection = nullptr;
+        ASSERT_EQ(sqlite3_open(path.toUtf8().constData(), &connection), SQLITE_OK);
+        EXPECT_EQ(
+            sqlite3_exec(connection, statement.toUtf8().constData(), nullptr, nullptr, nullptr), SQLITE_OK);
+        sqlite3_close(connection);
+    };
+    run(u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_qs
+            .arg(third->primaryKey()));
+    QList<Recording::Pointer> remaining;
+    const auto completion = [&](const auto &recordings) { remaining += recordings; };
+    list->eraseAndRemoveRecording(memo, completion);
+    list->eraseAndRemoveRecordings({other, third}, completion);
+    drain();
+    EXPECT_THAT(remaining, testing::UnorderedElementsAre(memo, other));
+    EXPECT_THAT(list->arrayCopy(), testing::UnorderedElementsAre(memo, other));
+    for (const auto &each : {memo, other})
+        EXPECT_TRUE(!each->isDeleted() && KT_fileExistsAtURL(each->currentURL()));
+    run(u"DROP TRIGGER keep"_qs);
+    list->eraseAndRemoveRecordings({memo, other}, completion);
+    drain();
+    EXPECT_EQ(remaining.size(), 2);
+    EXPECT_TRUE(list->isEmpty());
 }
 
 TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
