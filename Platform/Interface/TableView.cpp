@@ -23,14 +23,6 @@ int TableViewDelegate::heightForRow(TableView *table, const IndexPath &) {
     return table->rowHeight();
 }
 
-size_t TableView::ElementHash::operator()(const QVariant &element) const {
-    if (element.metaType() == QMetaType::fromType<ObjectPointer>())
-        return qHash(quintptr(element.value<ObjectPointer>().get()));
-    if (element.metaType() == QMetaType::fromType<IndexPath>())
-        return qHash(element.value<IndexPath>());
-    return qHash(element.toString());
-}
-
 TableView::TableView(Style style, QWidget *parent)
     : QAbstractScrollArea(parent)
     , m_style(style) {
@@ -167,6 +159,7 @@ bool TableView::isHeld(const TableViewCell *cell) const {
 
 void TableView::retire(TableViewCell *cell) {
     const IndexPath path = std::exchange(cell->m_path, {});
+    cell->m_element = {};
     if (const auto shown = m_cells.find(path); shown != m_cells.end() && shown->second == cell)
         m_cells.erase(shown);
     m_offsets.remove(cell);

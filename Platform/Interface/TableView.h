@@ -1,13 +1,13 @@
 #pragma once
 
 #include "Platform/Interface/Animation.h"
+#include "Platform/Interface/ElementSet.h"
 #include "Platform/Interface/TableViewCell.h"
 
 #include <QAbstractScrollArea>
 
 #include <map>
 #include <memory>
-#include <unordered_set>
 #include <vector>
 
 class QMenu;
@@ -205,9 +205,6 @@ private:
         QList<int> deletedSections, insertedSections, reloadedSections;
         bool isReload = false;
     };
-    struct ElementHash {
-        size_t operator()(const QVariant &element) const;
-    };
 
     void forget(TableViewCell *cell);
     bool isSelectable(const IndexPath &path) const;
@@ -269,7 +266,7 @@ private:
     std::vector<Section> m_sections;
     std::map<IndexPath, TableViewCell *> m_cells;
     QHash<QString, QList<TableViewCell *>> m_free;
-    std::unordered_set<QVariant, ElementHash> m_selected;
+    ElementSet m_selected;
     std::unique_ptr<Updates> m_updates;
     QHash<TableViewCell *, int> m_offsets;
     QPointer<QWidget> m_headerView, m_footerView;

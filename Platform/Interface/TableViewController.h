@@ -3,13 +3,18 @@
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/ViewController.h"
 
-/// A screen that is one table, with itself as source and delegate.
+/// A screen with one table, whose source and delegate it is. Subclasses may put more around it: their
+/// loadView() then answers a widget that holds the one made here.
 class TableViewController : public ViewController, public TableViewDataSource, public TableViewDelegate {
 public:
     explicit TableViewController(TableView::Style style = TableView::Style::Plain)
         : m_style(style) {}
 
-    TableView *tableView() { return static_cast<TableView *>(view()); }
+    TableView *tableView() {
+        if (!m_table)
+            view();
+        return m_table;
+    }
     void setEditing(bool isEditing, bool animated = false) override {
         ViewController::setEditing(isEditing, animated);
         tableView()->setEditing(isEditing, animated);
@@ -21,12 +26,13 @@ public:
 
 protected:
     QWidget *loadView() override {
-        auto *table = new TableView(m_style);
-        table->setDataSource(sharedFrom(this));
-        table->setDelegate(sharedFrom(this));
-        return table;
+        m_table = new TableView(m_style);
+        m_table->setDataSource(sharedFrom(this));
+        m_table->setDelegate(sharedFrom(this));
+        return m_table;
     }
 
 private:
     const TableView::Style m_style;
+    QPointer<TableView> m_table;
 };

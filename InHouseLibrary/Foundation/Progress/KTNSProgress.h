@@ -136,7 +136,7 @@ public:
     void setDisplaysNetworkActivity(bool displays);
 
     /// The living progresses, oldest first. Observable on allProgressesObject() under "allProgresses", on the
-    /// main thread.
+    /// main thread; there each is a WeakObject.
     static QList<Pointer> allProgresses();
     static QList<Pointer> progressesWithTag(quint64 tag, bool onlyRootProgresses);
     static const ObjectPointer &allProgressesObject();

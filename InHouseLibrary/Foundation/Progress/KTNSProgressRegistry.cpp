@@ -22,8 +22,8 @@ const std::shared_ptr<KTNSProgressRegistry> &KTNSProgressRegistry::shared() {
 
 quint64 KTNSProgressRegistry::add(const KTNSProgress::Pointer &progress) {
     const quint64 number = ++m_lastNumber;
-    onMainThread([this, number, progress = std::weak_ptr(progress)] {
-        if (progress.expired())
+    onMainThread([this, number, progress = WeakObject(progress)] {
+        if (progress.isExpired())
             return;
         ChangeScope change(this, allProgressesKey, Change::Kind::Insertion, {m_entries.size()});
         std::lock_guard lock(monitor());
@@ -53,8 +53,8 @@ QList<KTNSProgressRegistry::Entry> KTNSProgressRegistry::entries() const {
 QList<KTNSProgress::Pointer> KTNSProgressRegistry::progresses() const {
     QList<KTNSProgress::Pointer> living;
     for (const Entry &entry : entries()) {
-        if (auto progress = entry.progress.lock())
-            living.append(progress);
+        if (const auto progress = entry.progress.lock())
+            living.append(std::static_pointer_cast<KTNSProgress>(progress));
     }
     return living;
 }
@@ -64,6 +64,6 @@ QVariant KTNSProgressRegistry::valueForKey(const QString &key) const {
         return Object::valueForKey(key);
     QVariantList list;
     for (const Entry &entry : entries())
-        list.append(variantOf(entry.progress.lock()));
+        list.append(QVariant::fromValue(entry.progress));
     return list;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Kernel/WeakObject.h"
 
 /// The living progresses. The list changes on the main thread only, so that observers get every index in its
 /// turn.
@@ -12,13 +13,13 @@ public:
     quint64 add(const KTNSProgress::Pointer &progress);
     void remove(quint64 number);
     QList<KTNSProgress::Pointer> progresses() const;
-    /// A member that is dying keeps its place, without object, until its removal is told.
+    /// The members as WeakObject: one that is dying keeps its place until its removal is told.
     QVariant valueForKey(const QString &key) const override;
 
 private:
     struct Entry {
         quint64 number;
-        std::weak_ptr<KTNSProgress> progress;
+        WeakObject progress;
     };
     QList<Entry> entries() const;
 
