@@ -55,7 +55,9 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
 
 int Selector::heightForRow(TableView *table, const IndexPath &path) {
     const int height = KTUIValueSelectorWithTextFieldController::heightForRow(table, path);
-    return path.section == sectionForValues() ? height : std::max(height, textField()->sizeHint().height());
+    // The line below the row takes one.
+    const int fieldHeight = textField()->sizeHint().height() + 1;
+    return path.section == sectionForValues() ? height : std::max(height, fieldHeight);
 }
 
 bool Selector::shouldHighlightRow(TableView *table, const IndexPath &path) {

@@ -1,7 +1,5 @@
 #include "InHouseLibrary/Interface/Lists/KTUITextSelectorViewController.h"
 
-#include "InHouseLibrary/Interface/Lists/TextFieldCell.h"
-
 using Editable = KTUIEditableValueSelectorViewController;
 using TextSelector = KTUITextSelectorViewController;
 
@@ -48,24 +46,27 @@ TableViewCell *TextSelector::editionCell() {
         field->setText(Editable::editedValue().toString());
         field->setClearButtonMode(TextField::ViewMode::WhileEditing);
         field->setDelegate(sharedFrom(this));
-        m_cell = new TextFieldCell(field);
+        m_cell = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Text);
+        m_cell->setNameSize(0);
+        m_cell->setRightTF(field);
     }
     return m_cell;
 }
 
 TextField *TextSelector::field() {
-    return static_cast<TextFieldCell *>(editionCell())->field();
+    editionCell();
+    return m_cell->rightTF();
 }
 
 QVariant TextSelector::editedValue() const {
-    const QString text = m_cell ? m_cell->field()->text() : Editable::editedValue().toString();
+    const QString text = m_cell ? m_cell->rightTF()->text() : Editable::editedValue().toString();
     return text.isEmpty() ? QVariant() : text;
 }
 
 void TextSelector::setEditedValue(const QVariant &value) {
     Editable::setEditedValue(value);
     if (m_cell)
-        m_cell->field()->setText(value.toString());
+        m_cell->rightTF()->setText(value.toString());
 }
 
 void TextSelector::viewDidLoad() {

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorViewController.h"
 #include "Platform/Interface/TextField.h"
-
-class TextFieldCell;
 
 /// A value to edit, with suggestions below it. A subclass supplies the row that edits it.
 class KTUIEditableValueSelectorViewController : public KTUIValueSelectorViewController {
@@ -46,5 +45,5 @@ protected:
 
 private:
     TextField *field();
-    QPointer<TextFieldCell> m_cell;
+    QPointer<KTUIDetailTableViewCell> m_cell;
 };

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
 
-#include "InHouseLibrary/Interface/Lists/TextFieldCell.h"
+#include "Platform/Interface/TextField.h"
 
 using Selector = KTUIValueSelectorWithTextFieldController;
 
@@ -19,9 +19,12 @@ Selector::~KTUIValueSelectorWithTextFieldController() {
         delete m_cellWithTextField;
 }
 
-TextFieldCell *Selector::cellWithTextField() {
-    if (!m_cellWithTextField)
-        m_cellWithTextField = new TextFieldCell(makeTextField());
+KTUIDetailTableViewCell *Selector::cellWithTextField() {
+    if (!m_cellWithTextField) {
+        m_cellWithTextField = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Text);
+        m_cellWithTextField->setNameSize(0);
+        m_cellWithTextField->setRightTF(makeTextField());
+    }
     return m_cellWithTextField;
 }
 
@@ -33,7 +36,7 @@ TextField *Selector::makeTextField() {
 }
 
 TextField *Selector::textField() {
-    return cellWithTextField()->field();
+    return cellWithTextField()->rightTF();
 }
 
 QString Selector::text() {
@@ -48,6 +51,7 @@ void Selector::viewDidLoad() {
     KTUIValueSelectorController::viewDidLoad();
     // A click on a text below doesn't take the caret from the field.
     tableView()->viewport()->setFocusProxy(textField());
+    textField()->setAccessibleName(title());
 }
 
 void Selector::viewDidAppear(bool animated) {

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorController.h"
 
 class TextField;
-class TextFieldCell;
 
 /// Takes a text, with the ones used lately below the field: ten of them, unless another number is set. A tap
 /// puts one into the field; the user deletes them by swiping. Confirming puts the text on top of them.
@@ -35,7 +35,7 @@ protected:
     virtual void updateTextWithSelectedText(const QString &text);
 
 private:
-    TextFieldCell *cellWithTextField();
+    KTUIDetailTableViewCell *cellWithTextField();
     // Made at its first use.
-    QPointer<TextFieldCell> m_cellWithTextField;
+    QPointer<KTUIDetailTableViewCell> m_cellWithTextField;
 };

@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 
 #include "InHouseLibrary/Interface/Lists/KTUITextSelectorViewController.h"
-#include "InHouseLibrary/Interface/Lists/TextFieldCell.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Tests/Support/InterfaceTest.h"
