@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
 #include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
+#include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Audio/AudioSessionAudioSource.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
@@ -10,6 +11,7 @@ void registerSharedClasses() {
     registerURIClass();
     registerRecentItemListClasses();
     registerValueSelectors();
+    registerAudioDeviceSelector();
     registerBookmarkClasses();
     registerAudioSourceClass();
 }

@@ -2,8 +2,10 @@
 
 #include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 
 namespace {
 
@@ -53,6 +55,19 @@ const Scene coordinated("selector-coordinated", [](Stage &stage) {
         make<KTUIValueSelectorCoordinator>(showGround(stage), tags, QVariantList{"choir", "music"}, nullptr);
     coordinator->setAllowsMultipleSelection(true);
     coordinator->startCoordinator();
+});
+
+const Scene devices("selector-devices", [](Stage &stage) {
+    static const auto simulated = std::make_shared<SimulatedAudioDevices>();
+    static const auto session = make<AudioSession>(simulated);
+    AudioSession::setShared(session);
+    registerAudioDeviceSelector();
+    simulated->plug(
+        AudioDevices::Direction::Input, {.type = AudioPortType::Usb, .uid = "desk", .name = "Desk"});
+    auto coordinator = make<AudioDeviceSelectorCoordinator>(
+        showGround(stage), nullptr, KTAVAudioDevice::Input, KTUIValueSelectorCoordinator::Completion());
+    coordinator->startCoordinator();
+    simulated->unplug("desk");
 });
 
 const Scene loading("selector-loading", [](Stage &stage) {

@@ -11,10 +11,10 @@ void Screen::reload() {
 }
 
 void Screen::setValues(const QVariantList &values) {
-    if (values == m_values)
-        return;
     m_values = values;
-    reload();
+    // The table has the rows in their new order already.
+    if (!m_isMovingRow)
+        reload();
 }
 
 void Screen::setSelectedValues(const QVariantList &values) {
@@ -198,10 +198,10 @@ IndexPath Screen::targetForMove(TableView *, const IndexPath &from, const IndexP
 
 void Screen::moveRow(TableView *, const IndexPath &from, const IndexPath &to) {
     const qsizetype start = valueIndexForIndexPath(from), end = valueIndexForIndexPath(to);
-    if (start < 0 || end < 0)
+    const auto delegate = m_delegate.lock();
+    if (!delegate || start < 0 || end < 0)
         return;
-    // The table has the rows in their new order already, so this goes ahead of the delegate's answer.
-    m_values.move(start, end);
-    if (const auto delegate = m_delegate.lock())
-        delegate->valueSelectorControllerMoveValue(this, start, end);
+    m_isMovingRow = true;
+    delegate->valueSelectorControllerMoveValue(this, start, end);
+    m_isMovingRow = false;
 }

@@ -95,5 +95,5 @@ private:
     qsizetype m_splitIndex = 0;
     int m_valuesSection = 0;
     bool m_allowsMultiple = false, m_confirmsSingle = false, m_canEdit = false, m_canMove = false;
-    bool m_isFetching = false;
+    bool m_isFetching = false, m_isMovingRow = false;
 };
