@@ -62,8 +62,10 @@ public:
     /// One at a time; null when it goes.
     virtual void setListener(Listener *listener) = 0;
 
-    /// The one that the system would choose comes first.
+    /// The one that the system would choose comes first. Waits while they're being found out.
     virtual QList<AudioPort> ports(Direction direction) const = 0;
+    /// False before that; the listener is told when they are.
+    virtual bool arePortsKnown() const { return true; }
     virtual bool apply(const AudioSetup &setup, Error *error = nullptr) = 0;
     // Only some machines have ports with several data sources.
     virtual bool selectDataSource(

@@ -95,12 +95,16 @@ void AudioSession::setShared(const std::shared_ptr<AudioSession> &session) {
 AudioSession::AudioSession(std::shared_ptr<AudioDevices> devices)
     : m_devices(std::move(devices))
     , m_setup{.category = AudioCategory::SoloAmbient, .mode = AudioMode::Default} {
-    m_inputs = ports(Direction::Input);
-    m_outputs = ports(Direction::Output);
-    m_route = currentRoute();
-    m_availableInputs = availableInputs();
-    if (m_devices)
-        m_devices->setListener(this);
+    if (!m_devices)
+        return;
+    // The program starts without waiting for them.
+    if (m_devices->arePortsKnown()) {
+        m_inputs = ports(Direction::Input);
+        m_outputs = ports(Direction::Output);
+        m_route = currentRoute();
+        m_availableInputs = availableInputs();
+    }
+    m_devices->setListener(this);
 }
 
 AudioSession::~AudioSession() {

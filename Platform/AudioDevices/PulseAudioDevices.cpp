@@ -29,6 +29,11 @@ QList<AudioPort> PulseAudioDevices::ports(Direction direction) const {
     return result;
 }
 
+bool PulseAudioDevices::arePortsKnown() const {
+    const Lock lock(*m_server);
+    return m_server->arePortsKnown();
+}
+
 bool PulseAudioDevices::apply(const AudioSetup &setup, Error *error) {
     const Lock lock(*m_server);
     return !setup.active || m_server->isReady() || fail(error, Error::posix(ECONNREFUSED));

@@ -20,6 +20,7 @@ public:
     void setListener(Listener *listener) override;
     /// Waits for the server's first answer, but not for long.
     QList<AudioPort> ports(Direction direction) const override;
+    bool arePortsKnown() const override;
     bool apply(const AudioSetup &setup, Error *error) override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;

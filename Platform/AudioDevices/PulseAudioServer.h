@@ -76,6 +76,7 @@ public:
     std::unique_ptr<SocketChoice> choose(Direction direction, const PulseAudioPort &place);
 
     void end(pa_time_event *timer) { pa_threaded_mainloop_get_api(m_loop)->time_free(timer); }
+    bool arePortsKnown() const { return m_hasAnswered; }
     /// Waits for the server's first answer, but not for long.
     void waitForPorts();
 

@@ -40,6 +40,9 @@ void RootViewControllerManager::init(
     m_columns = make<ColumnsViewController>(m_listNavigation, m_detailNavigation);
     m_columns->setCollapseHandler([this] { arrangeColumns(); });
     m_root = make<OverlayViewController>(m_columns, coordinator);
+    // While a recording runs, it's seen from the list, too.
+    m_detailBar = m_detail->navigationItem()->observe(NavigationItem::appearanceKey,
+        [this](const Change &) { m_memos->navigationItem()->setRed(m_detail->navigationItem()->isRed()); });
 }
 
 RootViewControllerManager::~RootViewControllerManager() {

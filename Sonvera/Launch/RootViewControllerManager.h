@@ -44,6 +44,7 @@ private:
     std::shared_ptr<NavigationController> m_listNavigation, m_detailNavigation;
     std::shared_ptr<ColumnsViewController> m_columns;
     std::shared_ptr<ViewController> m_root;
+    Observation m_detailBar;
     bool m_areMemosLoaded = false;
     /// Whether a new memo is to begin then, and to record at once.
     std::optional<bool> m_waitingNewRecording;

@@ -24,6 +24,8 @@
 namespace {
 /// Seconds after the launch: first the user gets the processor.
 constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
+/// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
+constexpr double LongestWindowDelay = 0.1;
 
 constexpr qint64 ScreenStaysOn = 2;
 
@@ -87,6 +89,7 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     // Not earlier: it looks for the memos of takes that a crash has cut off.
     m_coordinator->setRecordingList(m_list);
     m_areMemosLoaded = true;
+    m_window->show();
     m_screens->memosDidLoad();
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
@@ -143,7 +146,7 @@ void SonveraAppDelegate::makeWindow() {
     m_window->resize(1200, 800);
     m_window->setMinimumSize(320, 480);
     m_window->setRootViewController(m_screens->rootViewController());
-    m_window->show();
+    m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }
 
 void SonveraAppDelegate::bringWindowToFront() {

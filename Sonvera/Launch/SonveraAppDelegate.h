@@ -10,8 +10,7 @@ class RootViewControllerManager;
 /// The running application: its launch, its window, its end, and all that is opened in it. Main thread only.
 class SonveraAppDelegate : public Object {
 public:
-    /// Shows the window at once; the memos come as soon as they are read, and then what the arguments name
-    /// is opened.
+    /// Shows the window, with the memos as soon as they are read; then what the arguments name is opened.
     void launch(const QString &folder, const QStringList &arguments);
     ~SonveraAppDelegate() override;
 
