@@ -29,6 +29,11 @@ void ActivityIndicator::setProgress(double progress) {
     update();
 }
 
+void ActivityIndicator::setColor(Theme::Color color) {
+    m_color = color;
+    update();
+}
+
 void ActivityIndicator::turn() {
     m_timer.invalidate();
     if (isVisible() && m_isAnimating && m_progress < 0 && Theme::appearance().animates)
@@ -52,12 +57,12 @@ void ActivityIndicator::paintEvent(QPaintEvent *) {
     painter.setRenderHint(QPainter::Antialiasing);
     const double size = std::min(width(), height()) - 3;
     const QRectF ring((width() - size) / 2, (height() - size) / 2, size, size);
-    const QColor accent = Theme::color(Theme::Color::Accent);
-    painter.setPen(QPen(accent, 1));
+    const QColor color = Theme::color(m_color);
+    painter.setPen(QPen(color, 1));
     painter.drawEllipse(ring);
     const bool isKnown = m_progress >= 0;
     const double start = isKnown || !m_timer.isValid() ? 0 : std::fmod(MainLoop::shared().uptime(), 1.0);
     const double part = isKnown ? std::min(m_progress, 1.0) : 0.3;
-    painter.setPen(QPen(accent, 3, Qt::SolidLine, Qt::FlatCap));
+    painter.setPen(QPen(color, 3, Qt::SolidLine, Qt::FlatCap));
     painter.drawArc(ring, int((90 - start * 360) * 16), int(-part * 360 * 16));
 }

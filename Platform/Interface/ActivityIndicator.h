@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QWidget>
@@ -12,6 +13,7 @@ public:
     /// A stopped one paints nothing.
     void startAnimating();
     void stopAnimating();
+    void setColor(Theme::Color color);
     /// From 0 to 1; negative while it isn't known.
     void setProgress(double progress);
     QSize sizeHint() const override { return {20, 20}; }
@@ -25,5 +27,6 @@ private:
     void turn();
     Timer m_timer;
     double m_progress = -1;
+    Theme::Color m_color = Theme::Color::Accent;
     bool m_isAnimating = false;
 };

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
+#include "InHouseLibrary/Interface/Controls/ProgressFollower.h"
+
+class ActivityIndicator;
+class Button;
+class ProgressBar;
+class QLabel;
+
+/// Shows one operation and lets the user cancel it. Whoever presents it takes it away at the end; the user
+/// can't.
+class KTUIProgressViewController : public KTUIViewControllerOrientable {
+public:
+    void init(const KTNSProgress::Pointer &progress = KTNSProgress::progress()) { setProgress(progress); }
+    const KTNSProgress::Pointer &progress() const { return m_progress; }
+    void setProgress(const KTNSProgress::Pointer &progress);
+    /// What the button does.
+    void cancelAction() { progress()->cancel(); }
+
+protected:
+    QWidget *loadView() override;
+    void viewDidLoad() override { updateView(); }
+    void preparePresentation(Presentation &presentation) override;
+
+private:
+    void updateView();
+
+    QLabel *m_messageLabel = nullptr;
+    ProgressBar *m_progressView = nullptr;
+    ActivityIndicator *m_activityView = nullptr;
+    Button *m_cancelButton = nullptr;
+    KTNSProgress::Pointer m_progress;
+    ProgressFollower m_follower;
+};

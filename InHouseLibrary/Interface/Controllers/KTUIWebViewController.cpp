@@ -1,0 +1,172 @@
+#include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/ScrollIndicator.h"
+
+#include <QDesktopServices>
+#include <QFile>
+#include <QFileInfo>
+#include <QScroller>
+#include <QTextBrowser>
+
+namespace {
+constexpr int Margin = 24;
+
+const QString pageStyle = QStringLiteral("h1 { font-size: 24px; font-weight: 600; margin: 8px 0 16px 0 }"
+                                         "h2 { font-size: 17px; font-weight: 600; margin: 24px 0 8px 0 }"
+                                         "p, li { line-height: 150%; margin: 0 0 10px 0 }"
+                                         "a { text-decoration: none }");
+
+std::function<bool(const Url &)> &opener() {
+    static std::function<bool(const Url &)> opener = [](const Url &url) {
+        return QDesktopServices::openUrl(QUrl::fromEncoded(url.toString().toUtf8()));
+    };
+    return opener;
+}
+} // namespace
+
+class KTUIWebViewController::Page : public QTextBrowser {
+public:
+    Page() {
+        setFrameShape(QFrame::NoFrame);
+        setOpenLinks(false);
+        setFont(Theme::font(Theme::TextStyle::MessageText));
+        document()->setDefaultStyleSheet(pageStyle);
+        document()->setDocumentMargin(0);
+        new ScrollIndicator(this);
+        QScroller::grabGesture(viewport(), QScroller::TouchGesture);
+        connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl &link) { follow(link); });
+    }
+
+    void setFolder(const QString &folder) { m_folder = QFileInfo(folder).canonicalFilePath(); }
+    /// The file of an address, if the page may see it.
+    QString allowedFile(const QUrl &address) const {
+        const QString path = QFileInfo(address.toLocalFile()).canonicalFilePath();
+        const bool isBelow = !m_folder.isEmpty() && path.startsWith(m_folder + u'/');
+        return address.isLocalFile() && isBelow ? path : QString();
+    }
+    void follow(const QUrl &link) {
+        const QUrl address = m_base.resolved(link);
+        if (!allowedFile(address).isEmpty()) {
+            setSource(address);
+            return;
+        }
+        static const QStringList outside{
+            QStringLiteral("http"), QStringLiteral("https"), QStringLiteral("mailto"), QStringLiteral("tel")};
+        if (outside.contains(address.scheme()))
+            openOutside(Url::fromString(QString::fromLatin1(address.toEncoded())));
+    }
+    void showText(const QString &html, const QUrl &base) {
+        m_base = base;
+        setHtml(html);
+    }
+
+protected:
+    QVariant loadResource(int type, const QUrl &name) override {
+        const QUrl address = m_base.resolved(name);
+        QFile file(allowedFile(address));
+        if (!file.fileName().isEmpty() && file.open(QFile::ReadOnly))
+            return type == QTextDocument::HtmlResource ? QVariant(QString::fromUtf8(file.readAll()))
+                                                       : QVariant(file.readAll());
+        return type == QTextDocument::HtmlResource
+                   ? QVariant(localizedText(QStringLiteral("PageNotFound")).toHtmlEscaped())
+                   : QVariant();
+    }
+    void doSetSource(const QUrl &name, QTextDocument::ResourceType) override {
+        m_base = name;
+        QTextBrowser::doSetSource(name, QTextDocument::HtmlResource);
+    }
+    void resizeEvent(QResizeEvent *event) override {
+        const int side = std::max(Margin, (width() - Theme::ReadableWidth) / 2);
+        setViewportMargins(side, Margin, side, 0);
+        QTextBrowser::resizeEvent(event);
+    }
+    void changeEvent(QEvent *event) override {
+        QTextBrowser::changeEvent(event);
+        // Links keep the colour that they were read with.
+        if (event->type() == QEvent::PaletteChange && source().isValid())
+            reload();
+    }
+
+private:
+    QString m_folder;
+    QUrl m_base;
+};
+
+void KTUIWebViewController::setOpener(std::function<bool(const Url &)> newOpener) {
+    opener() = std::move(newOpener);
+}
+
+bool KTUIWebViewController::openOutside(const Url &url) {
+    return opener()(url);
+}
+
+QWidget *KTUIWebViewController::loadView() {
+    return m_page = new Page;
+}
+
+KTUIWebViewController::Page *KTUIWebViewController::page() {
+    view();
+    return m_page;
+}
+
+void KTUIWebViewController::viewDidLoad() {
+    KTUIViewControllerOrientable::viewDidLoad();
+    m_doneButton = make<BarButtonItem>(
+        localizedText(QStringLiteral("DoneButtonTitle")), [this] { dismiss(); }, BarButtonItem::Style::Done);
+    m_backButton = BarButtonItem::withIcon(QStringLiteral("chevron-left"),
+        localizedText(QStringLiteral("BackButtonTitle")), [this] { backAction(); });
+    m_forwardButton = BarButtonItem::withIcon(QStringLiteral("chevron-right"),
+        localizedText(QStringLiteral("ForwardButtonTitle")), [this] { forwardAction(); });
+    for (const auto &button : {m_backButton, m_forwardButton})
+        button->setShowsTitle(false);
+    QObject::connect(m_page, &QTextBrowser::historyChanged, m_page, [this] { updateButtons(); });
+    updateButtons();
+}
+
+void KTUIWebViewController::updateButtons() {
+    if (!m_page)
+        return;
+    m_backButton->setEnabled(m_page->isBackwardAvailable());
+    m_forwardButton->setEnabled(m_page->isForwardAvailable());
+    const auto &item = navigationItem();
+    if (m_showsDone)
+        item->setRightItems({m_doneButton});
+    else if (item->rightItems() == BarButtonItems{m_doneButton})
+        item->setRightItems({});
+    const auto space = BarButtonItem::flexibleSpace;
+    if (m_showsToolbar && !item->toolbarItems().contains(m_backButton))
+        item->setToolbarItems({space(), m_backButton, m_forwardButton, space()});
+}
+
+void KTUIWebViewController::setShowsDone(bool shows) {
+    m_showsDone = shows;
+    updateButtons();
+}
+
+void KTUIWebViewController::setShowsToolbar(bool shows) {
+    m_showsToolbar = shows;
+    updateButtons();
+}
+
+void KTUIWebViewController::loadURL(const Url &url) {
+    if (!url.isFileUrl()) {
+        openOutside(url);
+        return;
+    }
+    page()->setFolder(url.deletingLastPathComponent().path());
+    page()->setSource(QUrl::fromEncoded(url.toString().toUtf8()));
+}
+
+void KTUIWebViewController::loadHTMLString(const QString &html, const Url &baseURL) {
+    page()->setFolder(baseURL.isFileUrl() ? baseURL.path() : QString());
+    page()->showText(html, QUrl::fromEncoded(baseURL.toString().toUtf8()));
+}
+
+void KTUIWebViewController::backAction() {
+    page()->backward();
+}
+
+void KTUIWebViewController::forwardAction() {
+    page()->forward();
+}

@@ -1,0 +1,115 @@
+#include "InHouseLibrary/Interface/Lists/KTUIProgressInfoCell.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/ProgressBar.h"
+#include "Platform/Kernel/Format.h"
+
+#include <QStyle>
+
+#include <cmath>
+
+namespace {
+constexpr int SymbolSize = 26, SymbolGap = 12, BarHeight = 4;
+// From the row's middle to that of each line.
+constexpr int NameOffset = -9, ErrorOffset = 11, BarOffset = 12;
+} // namespace
+
+KTUIProgressInfoCell::KTUIProgressInfoCell(QWidget *parent)
+    : TableViewCell(parent)
+    , m_bar(new ProgressBar(this)) {
+    m_bar->setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+void KTUIProgressInfoCell::setProgress(const KTNSProgress::Pointer &progress) {
+    if (progress != this->progress()) {
+        m_follower.follow(progress, [this] { updateContent(); });
+        // One that is just being made hasn't got its name yet.
+        m_secondLook = MainLoop::shared().after(0, [this] { updateContent(); });
+    }
+    updateContent();
+}
+
+void KTUIProgressInfoCell::setUserInfoKeyForName(const QString &key) {
+    m_userInfoKeyForName = key;
+    updateContent();
+}
+
+void KTUIProgressInfoCell::setShowsCancel(bool shows) {
+    m_showsCancel = shows;
+    updateContent();
+}
+
+void KTUIProgressInfoCell::prepareForReuse() {
+    TableViewCell::prepareForReuse();
+    m_follower.follow(nullptr, {});
+}
+
+void KTUIProgressInfoCell::updateContent() {
+    const auto progress = this->progress();
+    if (!progress)
+        return;
+    m_name = m_userInfoKeyForName.isEmpty() ? progress->name()
+                                            : progress->userInfo().value(m_userInfoKeyForName).toString();
+    const Error error = progress->error();
+    m_errorText = error ? error.localizedDescription() : QString();
+    const double part = progress->currentProgressPercentage();
+    m_bar->setProgress(part);
+    m_bar->setVisible(!error);
+    setAccessory(error ? Accessory::Disclosure : Accessory::None);
+
+    const bool canCancel = m_showsCancel && progress->isCancelable() && !progress->isStopped();
+    if (canCancel && !m_cancelButton) {
+        m_cancelButton = new Button(localizedText(QStringLiteral("CancelButtonTitle")));
+        m_cancelButton->addHandler(Control::PrimaryAction, [this] {
+            if (const auto running = this->progress())
+                running->cancel();
+        });
+        setAccessoryView(m_cancelButton);
+    } else if (!canCancel && m_cancelButton) {
+        m_cancelButton = nullptr;
+        setAccessoryView(nullptr);
+    }
+    // It stops when its work has heard of it.
+    if (m_cancelButton)
+        m_cancelButton->setEnabled(!progress->isCanceled());
+
+    const QString state = error ? m_errorText : format("%d%%", std::lround(part * 100));
+    if (const QString name = m_name + QStringLiteral(", ") + state; name != accessibleName())
+        setAccessibleName(name);
+    update();
+}
+
+void KTUIProgressInfoCell::layoutContent(const QRect &content) {
+    const int indentation = SymbolSize + SymbolGap;
+    m_bar->setGeometry(QStyle::visualRect(layoutDirection(), content,
+        {content.left() + indentation, content.center().y() + BarOffset - BarHeight / 2 + 1,
+            std::max(0, content.width() - indentation), BarHeight}));
+}
+
+void KTUIProgressInfoCell::paintContent(QPainter &painter, const QRect &content) {
+    const auto progress = this->progress();
+    if (!progress)
+        return;
+    const auto place = [&](const QRect &rect) {
+        return QRectF(QStyle::visualRect(layoutDirection(), content, rect));
+    };
+    const QRectF symbol =
+        place({content.left(), content.center().y() - SymbolSize / 2 + 1, SymbolSize, SymbolSize});
+    if (progress->isComplete())
+        Icon::draw(
+            painter, QStringLiteral("check-circle-fill"), symbol, Theme::color(Theme::Color::Bookmark));
+    else if (progress->isStopped())
+        Icon::draw(painter, QStringLiteral("x-octagon-fill"), symbol, Theme::color(Theme::Color::Record));
+    else
+        Icon::draw(painter, QStringLiteral("info-circle-fill"), symbol, Theme::color(Theme::Color::Accent));
+
+    const QRectF text = place(content.adjusted(SymbolSize + SymbolGap, 0, 0, 0));
+    const auto alignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
+    drawText(painter, text.translated(0, NameOffset), m_name, Theme::font(Theme::TextStyle::Value),
+        Theme::color(Theme::Color::Label), alignment);
+    drawText(painter, text.translated(0, ErrorOffset), m_errorText, Theme::font(Theme::TextStyle::Footnote),
+        Theme::color(Theme::Color::RedText), alignment);
+}

@@ -1,0 +1,134 @@
+#include "InHouseLibrary/Interface/Lists/KTUIProgressInfoViewController.h"
+
+#include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
+#include "InHouseLibrary/Interface/Lists/KTUIProgressInfoCell.h"
+#include "Platform/Interface/ActivityIndicator.h"
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/ProgressBar.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include <thread>
+
+namespace {
+
+using Screen = KTUIProgressInfoViewController;
+
+class ProgressScreensTest : public InterfaceTest {
+protected:
+    static KTNSProgress::Pointer progress(const QString &name, bool isCancelable = false) {
+        auto made = KTNSProgress::progress();
+        made->setName(name);
+        made->setCancelable(isCancelable);
+        return made;
+    }
+    void show(const std::shared_ptr<ViewController> &controller) {
+        window->setRootViewController(controller);
+        settle();
+    }
+    template <typename T>
+    static T *find(QWidget *view) {
+        for (auto *child : view->findChildren<QWidget *>()) {
+            if (auto *found = dynamic_cast<T *>(child))
+                return found;
+        }
+        return nullptr;
+    }
+};
+
+TEST_F(ProgressScreensTest, RowsFollowTheirOperations) {
+    auto running = progress("Transcribing", true), failing = progress("Uploading");
+    auto screen = make<Screen>(QList{running, failing});
+    show(screen);
+    auto *first = screen->tableView()->cellForRow({0, 0}), *second = screen->tableView()->cellForRow({0, 1});
+    std::thread([&] { running->setCurrentProgress(0.625); }).join();
+    settle(0.1);
+    EXPECT_EQ(first->accessibleName(), "Transcribing, 63%");
+    EXPECT_EQ(second->accessoryView(), nullptr);
+    failing->setProgressFailedWithError(Error("Test", 1, "No answer."));
+    settle(0.1);
+    EXPECT_EQ(second->accessibleName(), "Uploading, No answer.");
+    EXPECT_EQ(second->accessory(), TableViewCell::Accessory::Disclosure);
+
+    QTest::mouseClick(screen->tableView()->viewport(), Qt::LeftButton, {},
+        screen->tableView()->rectForRow({0, 1}).center());
+    settle();
+    const auto alert = std::dynamic_pointer_cast<AlertController>(screen->presentedViewController());
+    ASSERT_TRUE(alert);
+    EXPECT_EQ(alert->message(), "No answer.");
+    screen->dismiss();
+    settle();
+
+    QTest::mouseClick(first->accessoryView(), Qt::LeftButton);
+    EXPECT_TRUE(running->isCanceled());
+    settle(0.1);
+    EXPECT_FALSE(first->accessoryView()->isEnabled());
+    running->progressFinished();
+    settle(0.1);
+    EXPECT_EQ(first->accessoryView(), nullptr);
+}
+
+TEST_F(ProgressScreensTest, OneRowIsDrawnThirtyTimesASecondAtMost) {
+    auto running = progress("Copying");
+    int looks = 0;
+    ProgressFollower follower;
+    follower.follow(running, [&] { ++looks; });
+    for (int step = 1; step <= 1000; ++step) {
+        running->setCurrentProgress(float(step) / 1001);
+        settle(0.001);
+    }
+    EXPECT_LE(looks, 31);
+    EXPECT_GE(looks, 25);
+    running->setProgressFinishedWithError();
+    const int before = looks;
+    settle(0.1);
+    EXPECT_EQ(looks, before + 1);
+}
+
+TEST_F(ProgressScreensTest, TheListOfAllFollowsWhatBeginsAndEnds) {
+    // The rows of earlier tests hold theirs until they are deleted.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    auto screen = Screen::allProgressesInfoViewController();
+    show(screen);
+    auto *table = screen->tableView();
+    EXPECT_EQ(table->numberOfRows(0), 1);
+    EXPECT_EQ(table->cellForRow({0, 0})->text(), "Nothing here");
+    auto first = progress("First"), second = progress("Second", true);
+    settle();
+    EXPECT_EQ(table->numberOfRows(0), 2);
+    EXPECT_EQ(table->cellForRow({0, 1})->accessibleName(), "Second, 0%");
+    screen->setUserInfoKeyForName("File");
+    second->setUserInfo({{"File", "memo.m4a"}});
+    screen->tableView()->reloadData();
+    settle();
+    EXPECT_EQ(table->cellForRow({0, 1})->accessibleName(), "memo.m4a, 0%");
+    EXPECT_FALSE(screen->canEditRow(table, {0, 1}));
+    second.reset();
+    first.reset();
+    settle();
+    EXPECT_EQ(table->numberOfRows(0), 1);
+}
+
+TEST_F(ProgressScreensTest, TheSheetShowsWhatIsKnown) {
+    auto running = progress("Uploading", true);
+    running->setMaxProgress(0);
+    auto screen = make<KTUIProgressViewController>(running);
+    show(screen);
+    auto *bar = find<ProgressBar>(screen->view());
+    auto *ring = find<ActivityIndicator>(screen->view());
+    auto *cancel = find<Button>(screen->view());
+    EXPECT_TRUE(bar->isHidden());
+    EXPECT_TRUE(ring->isVisible());
+    running->setMaxProgress(4);
+    running->setCurrentProgress(1);
+    settle(0.1);
+    EXPECT_EQ(bar->progress(), 0.25);
+    EXPECT_TRUE(bar->isVisible());
+    EXPECT_TRUE(ring->isHidden());
+    QTest::mouseClick(cancel, Qt::LeftButton);
+    EXPECT_TRUE(running->isCanceled());
+    screen->setProgress(progress("Other"));
+    EXPECT_TRUE(cancel->isHidden());
+}
+
+} // namespace
