@@ -128,6 +128,11 @@ void LiveTranscription::endAudio(const std::shared_ptr<Listener> &listener) {
         listener->endAudio();
 }
 
+bool LiveTranscription::isTranscribing(const Recording &recording) const {
+    return std::ranges::any_of(
+        m_listeners, [&](const auto &listener) { return listener->recording.get() == &recording; });
+}
+
 void LiveTranscription::recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
     const std::shared_ptr<Listener> &listener) {
     for (const auto &other : std::as_const(m_listeners))

@@ -26,6 +26,8 @@ public:
     static KTAVAudioRecorder::RecordingTapBlock tapFor(const std::shared_ptr<Listener> &listener);
     /// Its file is complete; the result may come later.
     static void endAudio(const std::shared_ptr<Listener> &listener);
+    /// Whether words of the memo may still come.
+    bool isTranscribing(const Recording &recording) const;
     /// A take has been placed. The listener, if any, is the one of its file.
     void recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
         const std::shared_ptr<Listener> &listener);

@@ -242,6 +242,10 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
         end->wait();
     }
+    if (recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions())
+        recording->setFileName(Recording::uniqueFileNameWithExtension(
+                                   newFormat(), Recording::titleFromFormat(recording->title())),
+            false);
     Loaded loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.
     if (loaded.source.duration > 0 || !loaded.source.descriptions.isEmpty())

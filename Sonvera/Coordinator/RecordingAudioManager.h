@@ -73,6 +73,8 @@ public:
     bool pause();
     void stop();
     void toggleStartPause();
+    /// Records into a new memo, which goes on where this one ends, as those of long takes do.
+    void startInNewRecording();
     bool isRunning() const { return m_isRunning; }
 
     /// Seconds of the memo.
@@ -84,6 +86,8 @@ public:
     // Recording. At the memo's end a take is appended; elsewhere it replaces what follows the position, or is
     // put in there.
 
+    /// Whether no other work on the memo is under way that needs its sound to stay as it is.
+    bool canRecord() const;
     bool inserting() const { return m_isInserting; }
     void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;
@@ -173,6 +177,8 @@ private:
     void listen(const QString &notification, void (RecordingAudioManager::*call)());
 
     // Recording
+    /// The extension of new files.
+    static QString newFormat();
     bool needsWritingURL() const;
     bool startRecording();
     bool prepareTake(Error *error);
@@ -184,6 +190,11 @@ private:
     void leaveFile(const Recording::Pointer &recording, OpenFile file);
     void recorderDurationDidChange();
     void splitIfNeeded();
+    /// The next one after the loaded memo, not in the list yet. The completion comes while that is loaded.
+    void makeNextRecording(
+        std::function<void(const Recording::Pointer &recording, const Url &url, const QString &title)>
+            completion);
+    void numberFirstPart(const QString &title);
     void goOnInNewRecording(const Recording::Pointer &recording, const Url &url, const QString &title);
 
     // Playing

@@ -25,10 +25,6 @@ constexpr double SplitDelay = 0.2;
 constexpr double Faintest = 0.001;
 constexpr int Attempts = 3;
 
-QString newFormat() {
-    return UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
-}
-
 /// Notes where a take into a file of the memo begins that was recorded into before, or is to be.
 void locate(RecordingTake &take, const Recording &recording) {
     take.recordingDuration = take.lengthInFile = recording.duration();
@@ -52,6 +48,10 @@ QString withoutNumber(const QString &title, qint64 number) {
                : title;
 }
 } // namespace
+
+QString RecordingAudioManager::newFormat() {
+    return UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
+}
 
 bool RecordingAudioManager::needsWritingURL() const {
     return !m_file && !m_loaded.writingURL && m_recording->duration() <= 0 &&
@@ -251,6 +251,11 @@ void RecordingAudioManager::recorderDurationDidChange() {
     updateNowPlayingInfo();
 }
 
+bool RecordingAudioManager::canRecord() const {
+    return m_recording && !m_recording->hasReadPreventingProgress() && !m_recording->convertionProgress() &&
+           (!m_recording->transcriptionProgress() || m_transcription->isTranscribing(*m_recording));
+}
+
 quint32 RecordingAudioManager::numberOfChannels() const {
     if (m_mode == RecordingMode && m_file)
         return quint32(m_recorder->settings().format.channels);
@@ -268,11 +273,21 @@ void RecordingAudioManager::splitIfNeeded() {
         return;
     m_isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
+    makeNextRecording([this](const Recording::Pointer &recording, const Url &url, const QString &title) {
+        if (m_isTaking)
+            goOnInNewRecording(recording, url, title);
+        else
+            recording->deleteFromDatabase();
+    });
+}
+
+void RecordingAudioManager::makeNextRecording(
+    std::function<void(const Recording::Pointer &, const Url &, const QString &)> completion) {
     const qint64 number = m_recording->recordingNumber();
     const QString title = withoutNumber(Recording::titleFromFormat(m_recording->title()), number);
     DispatchQueue::global()->async(
         [weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList, former = m_recording, title,
-            number = std::max<qint64>(number, 1) + 1] {
+            number = std::max<qint64>(number, 1) + 1, completion = std::move(completion)] {
             const auto recording = list->recordingCreatingRecording();
             if (!recording)
                 return;
@@ -286,14 +301,38 @@ void RecordingAudioManager::splitIfNeeded() {
             const Url url = recording->coordinateWritingURLError(&error);
             if (error)
                 audioLogger()->errorWithError(error);
-            MainLoop::shared().post([weak, former, recording, url, title] {
+            MainLoop::shared().post([weak, former, recording, url, title, completion] {
                 const auto self = weak.lock();
-                if (self && self->m_isTaking && self->m_recording == former)
-                    self->goOnInNewRecording(recording, url, title);
+                if (self && self->m_recording == former)
+                    completion(recording, url, title);
                 else
                     recording->deleteFromDatabase();
             });
         });
+}
+
+void RecordingAudioManager::startInNewRecording() {
+    if (!m_recordingList || !m_recording || m_mode != RecordingMode || m_isRunning)
+        return;
+    m_startsWhenReady = true;
+    makeNextRecording([this](const Recording::Pointer &recording, const Url &, const QString &title) {
+        // Its user may have changed his mind.
+        if (!m_startsWhenReady || m_isRunning)
+            return recording->deleteFromDatabase();
+        numberFirstPart(title);
+        m_recordingList->addRecording(recording);
+        if (const auto delegate = m_delegate.lock())
+            delegate->recordingAudioManagerWillSplitRecording(this, recording);
+        setRecording(recording, RecordingMode);
+        start();
+    });
+}
+
+void RecordingAudioManager::numberFirstPart(const QString &title) {
+    if (m_recording->recordingNumber() != 0)
+        return;
+    m_recording->setRecordingNumber(1);
+    m_recording->setTitle(::format("%@ %ld", title, qint64(1)));
 }
 
 void RecordingAudioManager::goOnInNewRecording(
@@ -311,10 +350,7 @@ void RecordingAudioManager::goOnInNewRecording(
     TakeNotes::write(recording, file->take);
     OpenFile formerFile = std::move(*std::exchange(m_file, std::move(file)));
     const Recording::Pointer former = m_recording;
-    if (former->recordingNumber() == 0) {
-        former->setRecordingNumber(1);
-        former->setTitle(::format("%@ %ld", title, qint64(1)));
-    }
+    numberFirstPart(title);
     closeTake(former, formerFile, m_recorder->formerDuration());
     leaveFile(former, std::move(formerFile));
     m_recordingList->addRecording(recording);

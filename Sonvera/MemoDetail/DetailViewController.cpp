@@ -1,36 +1,109 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/InterfaceText.h"
-#include "Sonvera/MemoDetail/RecordingTimeView.h"
+#include "Platform/Kernel/Format.h"
+#include "Sonvera/MemoDetail/EmptyDetailView.h"
+#include "Sonvera/MemoDetail/FailureText.h"
+#include "Sonvera/MemoDetail/FinishedRecording.h"
+#include "Sonvera/MemoDetail/MemoDetailsViewController.h"
+#include "Sonvera/MemoDetail/RecordingView.h"
+#include "Sonvera/MemoDetail/TextLine.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
-#include <QLabel>
-#include <QVBoxLayout>
+namespace {
+/// So near to the end, nothing of a memo is cut off or pushed back.
+constexpr double AtEnd = 0.1;
+/// A memo that was left so near to its end starts over.
+constexpr double AboutAtEnd = 1;
+} // namespace
 
-using Mode = RecordingAudioManager::Mode;
+/// Shows one of three things, in all of its room.
+class DetailViewController::Frame : public QWidget {
+public:
+    void show(QWidget *content) {
+        if (m_content == content)
+            return;
+        if (m_content)
+            m_content->hide();
+        m_content = content;
+        content->setParent(this);
+        content->setGeometry(rect());
+        content->show();
+    }
+    QPointer<EmptyDetailView> empty;
+    QPointer<RecordingView> recording;
+
+protected:
+    void resizeEvent(QResizeEvent *) override {
+        if (m_content)
+            m_content->setGeometry(rect());
+    }
+
+private:
+    QPointer<QWidget> m_content;
+};
+
+/// The bar's title while a take runs.
+class DetailViewController::RecordingTitle : public TextLine {
+public:
+    RecordingTitle()
+        : TextLine(Theme::TextStyle::BarTitle, Theme::Color::OnRecord) {
+        setText(localizedText("Detail-Recording"));
+        setAlignment(Qt::AlignRight);
+    }
+    QSize sizeHint() const override { return {Dot + Gap + textWidth(), Theme::NavigationBarHeight}; }
+
+protected:
+    void paintEvent(QPaintEvent *event) override {
+        TextLine::paintEvent(event);
+        QPainter painter(this);
+        const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+        fillRounded(painter, QRectF(isMirrored ? width() - Dot : 0, (height() - Dot) / 2.0, Dot, Dot),
+            Dot / 2.0, Theme::color(Theme::Color::OnRecord));
+    }
+
+private:
+    static constexpr int Dot = 10, Gap = 8;
+};
 
 void DetailViewController::init(const RecordingAudioManager::Pointer &coordinator) {
     m_coordinator = coordinator;
     coordinator->setDelegate(sharedFrom(this));
+    m_starter = make<TakeStarter>(coordinator);
+    m_starter->setFailed([this](const Error &error) {
+        showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
+            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}}));
+    });
+    m_details = make<MemoDetailsViewController>();
+
+    m_recordItem = BarButtonItem::withIcon(
+        u"mic-fill"_qs, localizedText("Detail-RecordMore"), [this] { toggleRecording(); },
+        BarButtonItem::Style::Red);
+    m_deleteItem = BarButtonItem::withIcon(
+        u"trash"_qs, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
+    m_doneItem = make<BarButtonItem>(
+        interfaceText("DoneButtonTitle"), [this] { finishRecording(); }, BarButtonItem::Style::Done);
+
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
-             RecordingAudioManager::modeKey, RecordingAudioManager::positionKey})
+             RecordingAudioManager::modeKey})
         m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
+    m_observations.push_back(
+        coordinator->observe(RecordingAudioManager::positionKey, [this](const Change &) { keepPosition(); }));
+    m_observations.push_back(
+        m_starter->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
     follow();
 }
 
-QWidget *DetailViewController::loadView() {
-    auto *view = new QWidget;
-    auto *layout = new QVBoxLayout(view);
-    m_title = new QLabel;
-    m_title->setAlignment(Qt::AlignCenter);
-    m_title->setFont(Theme::font(Theme::TextStyle::MemoTitle));
-    m_time = new RecordingTimeView;
-    layout->addStretch();
-    layout->addWidget(m_title);
-    layout->addWidget(m_time);
-    layout->addStretch();
-    return view;
+DetailViewController::~DetailViewController() {
+    delete m_recordingTitle;
+    if (m_session.recording)
+        AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
 }
 
 void DetailViewController::setRecording(const Recording::Pointer &recording, Mode mode) {
@@ -38,62 +111,248 @@ void DetailViewController::setRecording(const Recording::Pointer &recording, Mod
         m_coordinator->setRecording(recording, mode);
 }
 
-void DetailViewController::toggleRecording() {
-    if (!m_recording)
-        return;
-    if (!isEditing())
-        m_coordinator->setRecording(m_recording, Mode::RecordingMode);
-    m_coordinator->toggleStartPause();
-}
-
-bool DetailViewController::isRecordingOrWaitingForActivation() const {
-    return isEditing() && m_coordinator->isRunning();
-}
-
-void DetailViewController::finishRecording() {
-    if (isEditing())
-        m_coordinator->setRecording(m_recording, Mode::PlayingMode);
-}
+// Following the coordinator
 
 void DetailViewController::follow() {
-    m_recording = m_coordinator->recording();
-    const bool isOpen = m_recording && m_coordinator->mode() == Mode::RecordingMode;
+    const auto &recording = m_coordinator->recording();
+    const bool isOpen = recording && m_coordinator->mode() == Mode::RecordingMode;
+    const bool isOther = recording != m_recording;
+    if (m_session.recording && (!isOpen || isOther))
+        endSession();
+    const Recording::Pointer former = std::exchange(m_recording, recording);
+    if (isOther) {
+        m_wasPlaying = false;
+        m_endOfTake.reset();
+        m_recordingObservations.clear();
+        if (recording)
+            beginFollowing();
+    }
+    if (isOpen && !m_session.recording)
+        beginSession(isOther);
     if (isOpen != isEditing())
         setEditing(isOpen, true);
-    update();
+    const bool isPlaying = recording && !isOpen && m_coordinator->isRunning();
+    if (std::exchange(m_wasPlaying, isPlaying) && !isPlaying)
+        keepPosition();
+    showState();
 }
 
-void DetailViewController::update() {
-    const bool isRunning = isRecordingOrWaitingForActivation();
-    const auto &item = navigationItem();
-    item->setTitle(!m_recording                  ? QString()
-                   : !isEditing()                ? localizedText(u"Detail-Memo"_qs)
-                   : isRunning                   ? localizedText(u"Detail-Recording"_qs)
-                   : m_recording->duration() > 0 ? localizedText(u"Detail-Paused"_qs)
-                                                 : localizedText(u"Detail-NewMemo"_qs));
-    item->setRed(isRunning);
-    item->setHidesBackButton(isEditing());
-    if (isEditing() == item->rightItems().isEmpty()) {
-        BarButtonItems items;
-        if (isEditing())
-            items << make<BarButtonItem>(
-                interfaceText("DoneButtonTitle"), [this] { finishRecording(); }, BarButtonItem::Style::Done);
-        item->setRightItems(items);
+void DetailViewController::beginFollowing() {
+    m_recording->checkForConflicts();
+    m_recording->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    m_recording->requestFileFormatUpdateIfNeeded();
+    const double position = m_recording->lastPosition();
+    if (m_coordinator->mode() == Mode::PlayingMode && position > 0 &&
+        position < m_recording->duration() - AboutAtEnd)
+        m_coordinator->setPosition(position);
+    m_recordingObservations.push_back(m_recording->observe(
+        Recording::totalProgressKey, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
+            MainLoop::shared().post([weak] {
+                if (const auto self = weak.lock())
+                    self->updateToolbar();
+            });
+        }));
+}
+
+void DetailViewController::keepPosition() {
+    if (m_recording && m_recording == m_coordinator->recording() &&
+        m_coordinator->mode() == Mode::PlayingMode && !m_coordinator->isRunning())
+        m_recording->setLastPosition(m_coordinator->position());
+}
+
+void DetailViewController::beginSession(bool isOther) {
+    const bool isSplit = std::exchange(m_nextPart, nullptr) == m_recording;
+    const bool isNew =
+        isOther && m_recording->duration() <= 0 && !m_recording->containsSourceFileDescriptions();
+    if (isNew && !isSplit) {
+        m_recording->setSampleRate(
+            Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
+        m_recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
+        if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
+            m_recording->setReminderDate(Date::now().addingSeconds(delay));
     }
-    if (!isViewLoaded())
-        view();
-    m_title->setText(m_recording ? m_recording->title() : localizedText(u"Detail-NoMemo"_qs));
-    m_time->setVisible(m_recording != nullptr);
-    m_time->setSeconds(isEditing() ? m_coordinator->position() : m_coordinator->duration());
+    m_session = {m_recording, isNew, m_recording->title(), m_recording->tags()};
+    // Shows which microphone there is.
+    AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record, true);
+    m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
+}
+
+void DetailViewController::endSession() {
+    const Session session = std::exchange(m_session, {});
+    AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
+    m_coordinator->setActionAtPlaybackEnd(
+        RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
+    completeRecording(m_coordinator, session.recording, isEmpty(session));
+}
+
+bool DetailViewController::isEmpty(const Session &session) {
+    const auto &recording = session.recording;
+    return session.isNew && recording->duration() <= 0 && !recording->containsSourceFileDescriptions() &&
+           recording->title() == session.title && recording->tags() == session.tags &&
+           recording->bookmarks()->isEmpty();
 }
 
 void DetailViewController::recordingAudioManagerWillSplitRecording(
-    RecordingAudioManager *, const Recording::Pointer &) {
-    // The change of the coordinator's memo follows.
+    RecordingAudioManager *, const Recording::Pointer &newRecording) {
+    m_nextPart = newRecording;
 }
 
 void DetailViewController::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
-    KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        error.localizedDescription(), error.userInfo().value(RecoverySuggestionKey).toString())
-        ->tryPresentInKeyWindow();
+    m_starter->coordinatorDidFail();
+    showError(error);
+}
+
+void DetailViewController::showError(const Error &error) {
+    const auto [title, message] = FailureText::of(error, m_coordinator->mode() == Mode::RecordingMode);
+    const QString shown = title + u'\n' + message;
+    // Once is enough, however often it is tried again behind the alert.
+    if (std::exchange(m_shownError, shown) == shown)
+        return;
+    const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(title, message);
+    alert->setCompletionHandler([weak = std::weak_ptr(sharedFrom(this)), shown](bool) {
+        if (const auto self = weak.lock(); self && self->m_shownError == shown)
+            self->m_shownError.clear();
+    });
+    alert->tryPresentInKeyWindow();
+}
+
+// Takes
+
+bool DetailViewController::isRecordingOrWaitingForActivation() const {
+    return m_starter->state() != TakeStarter::State::Off;
+}
+
+void DetailViewController::toggleRecording() {
+    if (!m_recording)
+        return;
+    if (isRecordingOrWaitingForActivation())
+        return m_starter->stop();
+    if (!isEditing())
+        m_coordinator->pause();
+    askForPlace();
+}
+
+void DetailViewController::askForPlace() {
+    const double position = m_coordinator->position(), duration = m_recording->duration();
+    if (position > duration - AtEnd || position == m_endOfTake)
+        return beginTake({});
+    // At the very start, the position is hardly one that was chosen.
+    const bool inserts = UserDefaults::isAlwaysInsertAudio();
+    if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > AtEnd)
+        return beginTake(Place{position, inserts});
+
+    const QString time = KTNSNumberFormatter::stringFromTimeInterval(position);
+    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText("Detail-PlaceQuestion"), {}, KTUIAlertControllerManager::Style::Alert);
+    const auto add = [&](const QString &title, const Place &place) {
+        alert->addActionWithTitle(title, AlertAction::Style::Default,
+            [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, place](const auto &) {
+                const auto self = weak.lock();
+                if (self && self->m_recording == recording && !self->isRecordingOrWaitingForActivation())
+                    self->beginTake(place);
+            });
+    };
+    add(format(localizedText("Detail-PlaceInsert"), time), {position, true});
+    add(format(localizedText("Detail-PlaceOverwrite"), time), {position, false});
+    add(localizedText("Detail-PlaceAppend"), {duration, false});
+    alert->addCancelActionWithTitle();
+    alert->presentFromViewController(sharedFrom(this));
+}
+
+void DetailViewController::beginTake(const std::optional<Place> &place) {
+    if (!isEditing())
+        m_coordinator->setRecording(m_recording, Mode::RecordingMode);
+    if (place) {
+        m_coordinator->setPosition(place->position);
+        m_coordinator->setInserting(place->isInserting);
+    }
+    m_starter->start();
+}
+
+void DetailViewController::starterDidChange() {
+    const bool isRecording = m_starter->state() == TakeStarter::State::Recording;
+    if (std::exchange(m_wasRecording, isRecording) != isRecording) {
+        if (!isRecording)
+            m_endOfTake = m_coordinator->position();
+        Accessibility::announce(localizedText(isRecording ? "Detail-Recording" : "Detail-Paused"));
+    }
+    showState();
+}
+
+void DetailViewController::finishRecording() {
+    if (!isEditing())
+        return;
+    m_starter->stop();
+    m_coordinator->stop();
+    Accessibility::announce(localizedText("Detail-Ended"));
+    if (!isEmpty(m_session))
+        return m_coordinator->setRecording(m_recording, Mode::PlayingMode);
+    if (auto *screens = RootScreens::shared())
+        screens->dismissPresentedRecording();
+    m_coordinator->setRecording(nullptr);
+}
+
+void DetailViewController::deleteRecording() {
+    //    MemoDeletion::deleteRecordings({m_recording}, m_coordinator, sharedFrom(this));
+}
+
+// What it shows
+
+QWidget *DetailViewController::loadView() {
+    return new Frame;
+}
+
+void DetailViewController::viewDidLoad() {
+    addChildViewController(m_details);
+    showState();
+}
+
+QList<std::shared_ptr<ViewController>> DetailViewController::seenChildren() const {
+    return m_recording && !isEditing() ? childViewControllers() : QList<std::shared_ptr<ViewController>>();
+}
+
+void DetailViewController::showState() {
+    const auto state = m_starter->state();
+    const bool isTaking = state == TakeStarter::State::Recording;
+    const auto &item = navigationItem();
+    item->setTitle(!m_recording                       ? QString()
+                   : !isEditing()                     ? localizedText("Detail-Memo")
+                   : isTaking                         ? localizedText("Detail-Recording")
+                   : state != TakeStarter::State::Off ? localizedText("Detail-Waiting")
+                   : m_recording->duration() > 0      ? localizedText("Detail-Paused")
+                                                      : localizedText("Detail-NewMemo"));
+    item->setRed(isTaking);
+    if (isTaking && !m_recordingTitle)
+        m_recordingTitle = new RecordingTitle;
+    item->setTitleView(isTaking ? m_recordingTitle : nullptr);
+    // The bar that had it last keeps it otherwise.
+    if (!isTaking)
+        delete m_recordingTitle;
+    item->setHidesBackButton(isEditing());
+    item->setRightItems(isEditing() ? BarButtonItems{m_doneItem} : BarButtonItems());
+    updateToolbar();
+    if (isViewLoaded())
+        showContent();
+}
+
+void DetailViewController::updateToolbar() {
+    const bool hasDetails = m_recording && !isEditing();
+    navigationItem()->setToolbarItems(hasDetails ? BarButtonItems{m_recordItem} : BarButtonItems());
+    m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
+}
+
+void DetailViewController::showContent() {
+    auto *frame = static_cast<Frame *>(view());
+    if (!m_recording) {
+        if (!frame->empty)
+            frame->empty = new EmptyDetailView(m_coordinator->recordingList());
+        frame->show(frame->empty);
+    } else if (isEditing()) {
+        if (!frame->recording)
+            frame->recording = new RecordingView(m_coordinator, m_starter);
+        frame->show(frame->recording);
+    } else {
+        m_details->setRecording(m_recording);
+        frame->show(m_details->view());
+    }
 }

@@ -3,28 +3,86 @@
 
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/PlayBar/OverlayViewController.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-std::shared_ptr<DetailViewController> showDetail(Stage &stage, const SampleMemos &memos) {
-    auto detail = make<DetailViewController>(memos.coordinator);
-    stage.show(make<NavigationController>(detail));
+using Detail = std::shared_ptr<DetailViewController>;
+
+Detail showDetail(Stage &stage, const SampleMemos &memos) {
+    UserDefaults::setShowStartupTips(false);
+    const Detail detail = make<DetailViewController>(memos.coordinator);
+    stage.show(make<OverlayViewController>(make<NavigationController>(detail), memos.coordinator));
     return detail;
+}
+
+/// A memo without sound, open for recording; a take begins in that way.
+Detail showNewMemo(Stage &stage, SampleMemos &memos, int mode = 0) {
+    UserDefaults::setDefaultRecordingControllerType(mode);
+    UserDefaults::setDefaultRecordingStereo(true);
+    const Detail detail = showDetail(stage, memos);
+    const auto memo = memos.list->addRecording();
+    memo->setTitle(QStringLiteral("2026-11-15 09:41"));
+    detail->setRecording(memo, RecordingAudioManager::RecordingMode);
+    MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 5);
+    return detail;
+}
+
+void record(Stage &stage, const SampleMemos &memos, double seconds) {
+    for (; seconds > 0; seconds -= 0.5) {
+        const double position = memos.coordinator->position();
+        stage.wait(0.5);
+        MainLoop::shared().runUntil([&] { return memos.coordinator->position() > position + 0.3; }, 5);
+    }
 }
 
 const Scene details("detail-playing", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
+    memos.interview()->setLastPosition(1106);
     showDetail(stage, memos)->setRecording(memos.interview());
 });
 
-const Scene recording("detail-recording", [](Stage &stage) {
+const Scene longTitle("detail-long", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
-    const auto detail = showDetail(stage, memos);
-    detail->setRecording(
-        memos.addNewMemo(QStringLiteral("2026-11-15 09:41")), RecordingAudioManager::RecordingMode);
-    detail->toggleRecording();
-    MainLoop::shared().runUntil([&] { return memos.coordinator->isRunning(); }, 5);
-    stage.wait(12);
+    const auto memo = memos.interview();
+    memo->setTitle(QStringLiteral(
+        "Interview with Marta Olsen about the reservoir, its birds, and all that lives and has lived there "
+        "since the dam was built"));
+    memo->setTags(QStringLiteral("\"interview\", \"thesis\", \"reservoir\", \"birds\", \"hydrology\""));
+    memo->setReminderDate(Date::now().addingSeconds(86400));
+    showDetail(stage, memos)->setRecording(memo);
 });
 
-const Scene empty("detail-none", [](Stage &stage) { showDetail(stage, SampleMemos::fresh()); });
+const Scene question("detail-question", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    memos.interview()->setLastPosition(1106);
+    const Detail detail = showDetail(stage, memos);
+    detail->setRecording(memos.interview());
+    detail->toggleRecording();
+});
+
+const Scene newMemo("detail-new", [](Stage &stage) { showNewMemo(stage, SampleMemos::fresh()); });
+
+const Scene recording("detail-recording", [](Stage &stage) {
+    auto &memos = SampleMemos::fresh();
+    showNewMemo(stage, memos)->toggleRecording();
+    record(stage, memos, 12);
+});
+
+const Scene waiting("detail-waiting", [](Stage &stage) {
+    auto &memos = SampleMemos::fresh();
+    memos.loudness = 0.01f;
+    showNewMemo(stage, memos, 1)->toggleRecording();
+});
+
+const Scene countdown(
+    "detail-countdown", [](Stage &stage) { showNewMemo(stage, SampleMemos::fresh(), 2)->toggleRecording(); });
+
+const Scene none("detail-none", [](Stage &stage) { showDetail(stage, SampleMemos::fresh()); });
+
+const Scene empty("detail-empty", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    memos.list->removeRecordings(memos.list->arrayCopy());
+    showDetail(stage, memos);
+});
 } // namespace

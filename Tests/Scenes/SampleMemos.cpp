@@ -2,6 +2,7 @@
 
 #include "Platform/AudioDevices/AudioSession.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QTemporaryDir>
@@ -30,10 +31,10 @@ const Sample samples[] = {
 };
 
 // A voice, more or less: loud and quiet by turns.
-void speak(float *sound, qint64 frames, qint64 position, AudioFormat format) {
+void speak(float mostLoudness, float *sound, qint64 frames, qint64 position, AudioFormat format) {
     for (qint64 frame = 0; frame < frames; ++frame) {
         const double seconds = double(position + frame) / format.sampleRate;
-        const double loudness = 0.3 + 0.1 * std::sin(seconds * 7);
+        const double loudness = double(mostLoudness) * (0.75 + 0.25 * std::sin(seconds * 7));
         for (int channel = 0; channel < format.channels; ++channel)
             *sound++ = float(loudness * (channel ? 0.75 : 1) * std::sin(seconds * 1400));
     }
@@ -45,12 +46,15 @@ SampleMemos &SampleMemos::fresh() {
     static QTemporaryDir folder;
     if (!memos.devices) {
         memos.devices = std::make_shared<SimulatedAudioDevices>();
-        memos.devices->setGenerator(speak);
+        memos.devices->setGenerator([](float *sound, qint64 frames, qint64 position, AudioFormat format) {
+            speak(memos.loudness, sound, frames, position, format);
+        });
         AudioSession::setShared(make<AudioSession>(memos.devices));
         memos.coordinator = make<RecordingAudioManager>();
         UserDefaults::setCompressNewRecordings(false);
     }
     memos.coordinator->setRecording(nullptr);
+    memos.loudness = 0.4f;
     static int count = 0;
     const auto list =
         make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("%1.sql").arg(++count)));
@@ -59,9 +63,11 @@ SampleMemos &SampleMemos::fresh() {
         const auto memo = list->recordingCreatingRecordingWithTitle(
             QString::fromUtf8(sample.title), Date::fromDateTime(date));
         memo->setFileName(QString::fromUtf8(sample.title) + QStringLiteral(".m4a"), false);
+        memo->setSampleRate(44100);
         memo->setDuration(sample.duration);
         memo->setFileSize(quint64(sample.duration * 8340));
-        memo->setTags(QString::fromLatin1(sample.tags));
+        memo->setTags(
+            TagList::stringFromTags(QString::fromLatin1(sample.tags).split(u", "_qs, Qt::SkipEmptyParts)));
         memo->setStar(sample.isStarred);
         memo->setDownloaded(sample.isSent);
         if (sample.isDue)

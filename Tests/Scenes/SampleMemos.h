@@ -16,6 +16,8 @@ struct SampleMemos {
     /// A memo without sound, in the list.
     Recording::Pointer addNewMemo(const QString &title) const;
 
+    /// How loud the microphone hears somebody, from 0 to 1; 0.4 at first.
+    float loudness = 0.4f;
     std::shared_ptr<SimulatedAudioDevices> devices;
     RecordingList::Pointer list;
     RecordingAudioManager::Pointer coordinator;

@@ -1,0 +1,113 @@
+#include "Sonvera/MemoDetail/DetailCells.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/TableView.h"
+
+#include <QStyle>
+#include <QTextLayout>
+
+#include <cmath>
+
+namespace {
+constexpr int TitlePadding = 16, LineHeight = 25, MostLines = 2;
+constexpr int NameWidth = 100, ColumnGap = 12;
+constexpr int ChipHeight = 26, ChipPadding = 11, ChipGap = 6;
+
+/// The last line has all that is left.
+QStringList linesOf(const QString &text, const QFont &font, double width) {
+    QStringList lines;
+    QTextLayout layout(text, font);
+    layout.beginLayout();
+    while (lines.size() < MostLines) {
+        QTextLine line = layout.createLine();
+        if (!line.isValid())
+            break;
+        line.setLineWidth(width);
+        const bool isLast = lines.size() == MostLines - 1;
+        lines << (isLast ? text.mid(line.textStart())
+                         : text.mid(line.textStart(), line.textLength()).trimmed());
+    }
+    layout.endLayout();
+    return lines;
+}
+} // namespace
+
+int TitleCell::heightForWidth(int width) const {
+    const int content = width - (this->width() - contentRect().width());
+    const auto lines = linesOf(text(), Theme::font(Theme::TextStyle::MemoTitle), content);
+    return int(std::max<qsizetype>(lines.size(), 1)) * LineHeight + 2 * TitlePadding;
+}
+
+void TitleCell::paintContent(QPainter &painter, const QRect &content) {
+    const QFont font = Theme::font(Theme::TextStyle::MemoTitle);
+    const QStringList lines = linesOf(text(), font, content.width());
+    const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
+    double top = content.center().y() - double(lines.size()) * LineHeight / 2;
+    for (const QString &line : lines) {
+        drawText(
+            painter, QRectF(content.left(), top, content.width(), LineHeight), line, font, textColor(), side);
+        top += LineHeight;
+    }
+}
+
+void TagsCell::setTags(const QStringList &tags) {
+    m_tags = tags;
+    const QString value = tags.isEmpty() ? localizedText("Settings-None") : tags.join(u", "_qs);
+    setAccessibleName(text() + u", "_qs + value);
+    update();
+}
+
+void TagsCell::paintContent(QPainter &painter, const QRect &content) {
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    const auto place = [&](double left, double width) {
+        const double x = isMirrored ? content.right() + 1 - left - width : content.left() + left;
+        return QRectF(x, content.top(), width, content.height());
+    };
+    const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
+    drawText(painter, place(0, NameWidth), text(), Theme::font(Theme::TextStyle::Name), textColor(), side);
+    double left = NameWidth + ColumnGap;
+    if (m_tags.isEmpty())
+        drawText(painter, place(left, content.width() - left), localizedText("Settings-None"),
+            Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), side);
+    const QFont font = Theme::font(Theme::TextStyle::Name);
+    for (const QString &tag : m_tags) {
+        const double wanted = std::ceil(QFontMetricsF(font).horizontalAdvance(tag)) + 2 * ChipPadding;
+        const double width = std::min(wanted, content.width() - left);
+        // Where hardly a letter fits, the end is reached.
+        if (width < std::min(wanted, 2.0 * ChipPadding + 20))
+            break;
+        const QRectF all = place(left, width);
+        const QRectF chip(all.left(), std::round(all.center().y() - ChipHeight / 2.0), width, ChipHeight);
+        fillRounded(painter, chip, ChipHeight / 2.0, Theme::color(Theme::Color::Tint));
+        drawText(painter, chip.adjusted(ChipPadding, 0, -ChipPadding + 1, 0), tag, font,
+            Theme::color(Theme::Color::Accent), Qt::AlignCenter);
+        left += width + ChipGap;
+    }
+}
+
+void FiguresCell::setFigures(const QList<Figure> &figures) {
+    m_figures = figures;
+    QStringList texts;
+    for (const Figure &figure : figures)
+        texts << figure.name + u' ' + figure.value;
+    setAccessibleName(texts.join(u", "_qs));
+    update();
+}
+
+void FiguresCell::paintContent(QPainter &painter, const QRect &) {
+    const qsizetype count = m_figures.size();
+    const double width = double(this->width()) / double(std::max<qsizetype>(count, 1));
+    for (qsizetype i = 0; i < count; ++i) {
+        const qsizetype place = layoutDirection() == Qt::RightToLeft ? count - 1 - i : i;
+        const QRectF column(double(place) * width, 0, width, height());
+        drawText(painter, column.adjusted(4, 8, -4, -27), m_figures[i].name,
+            Theme::font(Theme::TextStyle::Footnote), Theme::color(Theme::Color::SecondaryLabel),
+            Qt::AlignCenter);
+        drawText(painter, column.adjusted(4, 25, -4, -8), m_figures[i].value,
+            Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), Qt::AlignCenter);
+        if (place > 0)
+            painter.fillRect(QRectF(std::round(column.left()), 10, 1, height() - 20),
+                Theme::color(Theme::Color::Separator));
+    }
+}

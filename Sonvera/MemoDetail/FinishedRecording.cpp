@@ -1,0 +1,55 @@
+#include "Sonvera/MemoDetail/FinishedRecording.h"
+
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+namespace {
+/// A file that can't be read isn't taken for an empty one.
+bool hasNoSound(const Recording &recording) {
+    if (recording.duration() > 0 || recording.containsSourceFileDescriptions())
+        return false;
+    const Url url = recording.currentURL();
+    if (recording.fileName().isEmpty() || !KT_fileExistsAtURL(url))
+        return true;
+    const QVariant duration =
+        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
+            RecordingFileAudioPropertyKeyDuration);
+    return duration.isValid() && duration.toDouble() <= 0;
+}
+
+/// Of the file that all takes go into.
+QString formatFor(const Recording &recording) {
+    const QString format = recording.format();
+    if (format == u"wav" || format == u"m4a" || format == u"mp3")
+        return format;
+    return UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav");
+}
+} // namespace
+
+void completeRecording(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
+    bool removesEmpty) {
+    DispatchQueue::global()->async([coordinator, recording, removesEmpty] {
+        // Its last take has its place then.
+        TakeNotes::finishEarlier(recording);
+        if (recording->isDeleted())
+            return;
+        if (removesEmpty && hasNoSound(*recording)) {
+            MainLoop::shared().post([coordinator, recording] {
+                // Unless it was opened again meanwhile.
+                if (coordinator->recording() != recording && coordinator->recordingList())
+                    coordinator->recordingList()->eraseAndRemoveRecording(recording);
+            });
+        } else if (recording->containsSourceFileDescriptions()) {
+            recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
+        } else if (Recording::useiCloud()) {
+            Error error;
+            if (!recording->makeRecordingUbiquitous(&error) && error)
+                ModelAlert{u"iCloud"_qs, error.localizedDescription(), {}}.present();
+        }
+    });
+}

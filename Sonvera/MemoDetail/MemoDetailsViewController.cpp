@@ -1,0 +1,244 @@
+#include "Sonvera/MemoDetail/MemoDetailsViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Slider.h"
+#include "Platform/Kernel/Format.h"
+#include "Sonvera/MemoDetail/DetailCells.h"
+#include "SonveraShared/Model/TagList.h"
+
+namespace {
+constexpr double MostBoost = 2;
+/// A slider tells every step of a drag.
+constexpr double SavingDelay = 1;
+} // namespace
+
+const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::sections() {
+    static const QList<QList<Row>> sections{{Row::Title, Row::Tags, Row::Date, Row::Reminder},
+        {Row::Bookmarks, Row::Transcript}, {Row::Star, Row::Sent, Row::VolumeBoost}, {Row::Figures}};
+    return sections;
+}
+
+MemoDetailsViewController::Row MemoDetailsViewController::rowAt(const IndexPath &path) {
+    return sections()[path.section][path.row];
+}
+
+void MemoDetailsViewController::setRecording(const Recording::Pointer &recording) {
+    if (recording == m_recording)
+        return;
+    if (m_saving.isValid())
+        save();
+    m_observations.clear();
+    m_recording = recording;
+    if (isViewLoaded())
+        dismissDatePicker();
+    const auto follow = [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
+        MainLoop::shared().post([weak] {
+            const auto self = weak.lock();
+            if (self && !std::exchange(self->m_isUpdatePending, true))
+                MainLoop::shared().post([weak] {
+                    if (const auto self = weak.lock())
+                        self->memoDidChange();
+                });
+        });
+    };
+    for (const QString &key : {Recording::titleKey, Recording::tagsKey, Recording::dateKey,
+             Recording::reminderDateKey, Recording::reminderActiveKey, Recording::starKey,
+             Recording::downloadedKey, Recording::volumeKey, Recording::durationKey, Recording::fileSizeKey,
+             Recording::fileNameKey, Recording::transcriptionTypeKey})
+        m_observations.push_back(recording->observe(key, follow));
+    m_observations.push_back(recording->bookmarks()->observe(KTNSSortedArrayArrayKey, follow));
+    if (isViewLoaded())
+        tableView()->reloadData();
+}
+
+void MemoDetailsViewController::memoDidChange() {
+    m_isUpdatePending = false;
+    if (!isViewLoaded())
+        return;
+    const IndexPath title{0, 0};
+    auto *cell = tableView()->cellForRow(title);
+    const int height = cell ? cell->height() : 0;
+    for (int section = 0; section < sections().size(); ++section)
+        for (int row = 0; row < sections()[section].size(); ++row)
+            if (auto *shown = tableView()->cellForRow(indexPathFromDataModelIndexPath({section, row})))
+                show(sections()[section][row], shown);
+    if (cell && cell->heightForWidth(cell->width()) != height)
+        tableView()->reloadRows({title});
+}
+
+// The table
+
+int MemoDetailsViewController::numberOfSections(TableView *) {
+    return m_recording ? int(sections().size()) : 0;
+}
+
+int MemoDetailsViewController::numberOfRows(TableView *, int section) {
+    return int(sections()[section].size());
+}
+
+QVariant MemoDetailsViewController::elementForRow(TableView *, const IndexPath &path) {
+    return int(rowAt(path));
+}
+
+int MemoDetailsViewController::heightForRow(TableView *table, const IndexPath &path) {
+    switch (rowAt(path)) {
+    case Row::Title: {
+        TitleCell cell;
+        cell.setText(m_recording->title());
+        cell.setAccessory(TableViewCell::Accessory::Disclosure);
+        return cell.heightForWidth(std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth));
+    }
+    case Row::Figures:
+        return FiguresCell().heightForWidth(0);
+    default:
+        return Theme::rowHeight();
+    }
+}
+
+TableViewCell *MemoDetailsViewController::cellForRow(TableView *table, const IndexPath &path) {
+    const Row row = rowAt(path);
+    TableViewCell *cell = nullptr;
+    switch (row) {
+    case Row::Title:
+        cell = table->dequeue<TitleCell>(u"Title"_qs);
+        break;
+    case Row::Tags:
+        cell = table->dequeue<TagsCell>(u"Tags"_qs);
+        break;
+    case Row::Figures:
+        cell = table->dequeue<FiguresCell>(u"Figures"_qs);
+        break;
+    default:
+        cell = table->dequeue<KTUIDetailTableViewCell>(u"Detail%1"_qs.arg(int(row)));
+    }
+    show(row, cell);
+    return cell;
+}
+
+void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
+    switch (row) {
+    case Row::Title:
+        cell->setText(m_recording->title());
+        break;
+    case Row::Tags:
+        cell->setTextColor(Theme::Color::SecondaryLabel);
+        cell->setText(localizedText("Detail-Tags"));
+        static_cast<TagsCell *>(cell)->setTags(
+            TagList::tagsFromString(m_recording->tags()).value_or(QStringList()));
+        break;
+    case Row::Figures: {
+        const double rate = m_recording->sampleRate();
+        const double length = m_recording->duration();
+        static_cast<FiguresCell *>(cell)->setFigures({
+            {localizedText("RecordingIdLength"), KTNSNumberFormatter::stringFromTimeInterval(length)},
+            {localizedText("Detail-Size"), KTNSNumberFormatter::stringFromFileSize(m_recording->fileSize())},
+            {localizedText("Detail-Format"), m_recording->format().toUpper()},
+            {localizedText("Quality"),
+                rate > 0 ? format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1)) : u"–"_qs},
+        });
+        break;
+    }
+    default:
+        showDetail(row, *static_cast<KTUIDetailTableViewCell *>(cell));
+    }
+}
+
+void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cell) {
+    cell.setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
+    cell.setInfo(int(row));
+    cell.setAllowsEditionInNonEditingState(true);
+    switch (row) {
+    case Row::Date:
+        cell.setName(localizedText("RecordingIdDate"));
+        if (!cell.isInlineEditing())
+            cell.setDate(m_recording->date());
+        break;
+    case Row::Reminder:
+        cell.setName(localizedText("RecordingIdReminder"));
+        cell.setString(reminderText());
+        cell.setValueEnabled(false);
+        break;
+    case Row::Bookmarks:
+        cell.setName(localizedText("Bookmarks"));
+        cell.setString(QString::number(m_recording->bookmarks()->count()));
+        cell.setValueEnabled(false);
+        break;
+    case Row::Transcript:
+        cell.setName(localizedText("Property-Transcription"));
+        cell.setString(localizedText(m_recording->transcriptionType() == 0 ? "Settings-None" : "Yes"));
+        cell.setValueEnabled(false);
+        break;
+    case Row::Star:
+        cell.setName(localizedText("RecordingIdStar"));
+        cell.setToggle(m_recording->star() != 0);
+        break;
+    case Row::Sent:
+        cell.setName(localizedText("RecordingIdDownloaded"));
+        cell.setToggle(m_recording->downloaded());
+        break;
+    case Row::VolumeBoost:
+        cell.setName(localizedText("Detail-VolumeBoost"));
+        if (!cell.slider()->isTracking()) {
+            cell.setSliderContinuous(true);
+            cell.setSliderMaxValue(MostBoost);
+            cell.setSliderValue(m_recording->dBIVolume());
+        }
+        break;
+    default:
+        break;
+    }
+}
+
+QString MemoDetailsViewController::reminderText() const {
+    static const DatePattern pattern =
+        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::Short);
+    const auto date = m_recording->reminderDate();
+    return date ? pattern.text(*date) : localizedText("Settings-None");
+}
+
+bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
+    return rowAt(path) == Row::Date;
+}
+
+void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &path) {
+    KTUITableViewWithDatePickerViewController::didSelectRow(table, path);
+}
+
+// Changes
+
+std::optional<Date> MemoDetailsViewController::dateForRow(const IndexPath &path) {
+    return rowAt(path) == Row::Date ? std::optional(m_recording->date().value_or(Date::now())) : std::nullopt;
+}
+
+void MemoDetailsViewController::datePickerDidChangeValue(KTUIDatePicker *picker, const IndexPath &path) {
+    KTUITableViewWithDatePickerViewController::datePickerDidChangeValue(picker, path);
+    m_recording->setDate(picker->date());
+    m_saving = MainLoop::shared().after(SavingDelay, [this] { save(); });
+}
+
+void MemoDetailsViewController::cellDidChange(KTUIEditableTableViewCell *changed) {
+    const auto *cell = static_cast<KTUIDetailTableViewCell *>(changed);
+    switch (Row(cell->info().toInt())) {
+    case Row::Star:
+        m_recording->setStar(cell->toggle());
+        break;
+    case Row::Sent:
+        m_recording->setDownloaded(cell->toggle());
+        break;
+    case Row::VolumeBoost:
+        m_recording->setDBIVolume(cell->sliderValue());
+        break;
+    default:
+        return;
+    }
+    m_saving = MainLoop::shared().after(SavingDelay, [this] { save(); });
+}
+
+void MemoDetailsViewController::save() {
+    m_saving.invalidate();
+    m_recording->commit();
+}

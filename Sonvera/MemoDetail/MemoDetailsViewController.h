@@ -1,0 +1,51 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Lists/KTUIEditableTableViewCell.h"
+#include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Recording.h"
+
+class KTUIDetailTableViewCell;
+
+/// The details of a memo, most of which can be changed here. Changes are saved at once.
+class MemoDetailsViewController : public KTUITableViewWithDatePickerViewController,
+                                  public KTUIEditableTableViewCellDelegate {
+public:
+    MemoDetailsViewController()
+        : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {}
+
+    void setRecording(const Recording::Pointer &recording);
+
+    int numberOfSections(TableView *table) override;
+    int numberOfRows(TableView *table, int section) override;
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    QVariant elementForRow(TableView *table, const IndexPath &path) override;
+    int heightForRow(TableView *table, const IndexPath &path) override;
+    bool canEditRow(TableView *, const IndexPath &) override { return false; }
+    bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
+    void didSelectRow(TableView *table, const IndexPath &path) override;
+
+    /// The rows open what changes dates.
+    bool cellShouldBeginEditing(KTUIEditableTableViewCell *) override { return false; }
+    void cellDidChange(KTUIEditableTableViewCell *cell) override;
+
+protected:
+    std::optional<Date> dateForRow(const IndexPath &path) override;
+    void datePickerDidChangeValue(KTUIDatePicker *picker, const IndexPath &path) override;
+
+private:
+    enum class Row { Title, Tags, Date, Reminder, Bookmarks, Transcript, Star, Sent, VolumeBoost, Figures };
+    static const QList<QList<Row>> &sections();
+    static Row rowAt(const IndexPath &path);
+
+    void memoDidChange();
+    void show(Row row, TableViewCell *cell);
+    void showDetail(Row row, KTUIDetailTableViewCell &cell);
+    QString reminderText() const;
+    void save();
+
+    Recording::Pointer m_recording;
+    std::vector<Observation> m_observations;
+    bool m_isUpdatePending = false;
+    Timer m_saving;
+};

@@ -1,0 +1,230 @@
+#include "Sonvera/MemoDetail/RecordingControls.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Interface/Slider.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/MemoDetail/TextLine.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QActionGroup>
+#include <QMenu>
+#include <QStyle>
+
+namespace {
+constexpr int NameWidth = 100, ModeRowHeight = 52, BarHeight = 64, Gap = 24, IconSize = 20, MostGain = 180;
+constexpr quint64 Qualities[] = {0, 1, 2, 3};
+
+QString textForRate(double rate) {
+    return format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1));
+}
+
+std::shared_ptr<AudioSessionManager> session() {
+    return AudioSessionManager::sharedAudioSessionManager();
+}
+} // namespace
+
+RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coordinator,
+    const std::shared_ptr<TakeStarter> &starter, QWidget *parent)
+    : QWidget(parent)
+    , m_coordinator(coordinator)
+    , m_starter(starter)
+    , m_mode(new SegmentedControl(
+          {localizedText("Detail-AtOnce"), localizedText("Detail-BySound"), localizedText("Detail-ByTimer")},
+          this))
+    , m_microphoneName(new TextLine(Theme::TextStyle::Name, Theme::Color::SecondaryLabel, this))
+    , m_microphone(new TextLine(Theme::TextStyle::Value, Theme::Color::Label, this))
+    , m_formatName(new TextLine(Theme::TextStyle::Name, Theme::Color::SecondaryLabel, this))
+    , m_gainName(new TextLine(Theme::TextStyle::Name, Theme::Color::SecondaryLabel, this))
+    , m_format(new Button({}, Button::Look::Quiet, this))
+    , m_gain(new Slider(this)) {
+    m_mode->setAccessibleName(localizedText("Settings-Start"));
+    m_mode->addHandler(Control::ValueChanged, [this] {
+        m_starter->setMode(TakeStarter::Mode(m_mode->selectedIndex()));
+        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
+            {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"DefaultRecordingType"_qs}}});
+    });
+    m_microphoneName->setText(localizedText("Settings-Microphone"));
+    m_formatName->setText(localizedText("Quality"));
+    m_gainName->setText(localizedText("Detail-Gain"));
+    m_gain->setAccessibleName(m_gainName->text());
+    m_gain->addHandler(Control::ValueChanged, [this] { setGain(); });
+    m_format->setMenu([this](QMenu &menu) { fillFormatMenu(menu); });
+    observeFor(this, session(), u"routeDescription"_qs, [this](const Change &) { showRoute(); });
+    showState();
+}
+
+bool RecordingControls::canChooseFormat() const {
+    const auto &memo = m_coordinator->recording();
+    return memo && memo->duration() <= 0 && !memo->containsSourceFileDescriptions() &&
+           m_starter->state() == TakeStarter::State::Off;
+}
+
+void RecordingControls::showState() {
+    m_mode->setSelectedIndex(TakeStarter::mode());
+    if (canChooseFormat()) {
+        const auto &memo = m_coordinator->recording();
+        const QString rate = textForRate(memo->sampleRate());
+        m_format->setTitle(
+            memo->numberOfChannels() > 1 ? format("%@, %@", rate, localizedText("Detail-Stereo")) : rate);
+        m_format->setAccessibleName(format("%@, %@", m_formatName->text(), m_format->currentTitle()));
+    }
+    if (m_format->isHidden() == canChooseFormat())
+        updateGeometry();
+    layOut();
+}
+
+void RecordingControls::fillFormatMenu(QMenu &menu) {
+    const auto memo = m_coordinator->recording();
+    if (!memo)
+        return;
+    auto *rates = new QActionGroup(&menu);
+    for (const quint64 quality : Qualities) {
+        const double rate = Recording::sampleRateFromQuality(quality);
+        QAction *action = menu.addAction(textForRate(rate), this, [this, memo, rate] {
+            memo->setSampleRate(rate);
+            showState();
+        });
+        action->setCheckable(true);
+        action->setChecked(rate == memo->sampleRate());
+        rates->addAction(action);
+    }
+    menu.addSeparator();
+    QAction *stereo = menu.addAction(localizedText("Settings-Stereo"), this, [this, memo](bool isOn) {
+        memo->setNumberOfChannels(isOn ? 2 : 1);
+        showState();
+    });
+    stereo->setCheckable(true);
+    stereo->setChecked(memo->numberOfChannels() > 1);
+}
+
+void RecordingControls::showRoute() {
+    const QString uid = session()->inputRouteUID();
+    m_microphone->setText(
+        uid.isEmpty() ? localizedText("Settings-None") : session()->inputRouteDescription());
+    // Each microphone has the gain that it was given last.
+    const QVariant gain = UserDefaults::inputGains().value(uid);
+    if (gain.isValid() && !uid.isEmpty())
+        session()->setInputGain(gain.toFloat());
+    m_gain->setEnabled(session()->inputGainAvailable());
+    m_gain->setValue(double(session()->inputGain()));
+    layOut();
+}
+
+void RecordingControls::setGain() {
+    const QString uid = session()->inputRouteUID();
+    if (uid.isEmpty())
+        return;
+    session()->setInputGain(float(m_gain->value()));
+    QVariantMap gains = UserDefaults::inputGains();
+    gains.insert(uid, float(m_gain->value()));
+    UserDefaults::setInputGains(gains);
+}
+
+// Layout
+
+void RecordingControls::setCompact(bool isCompact) {
+    if (std::exchange(m_isCompact, isCompact) != isCompact) {
+        updateGeometry();
+        layOut();
+    }
+}
+
+QSize RecordingControls::sizeHint() const {
+    return {Theme::ReadableWidth,
+        m_isCompact ? ModeRowHeight + (canChooseFormat() ? 3 : 2) * Theme::rowHeight() : BarHeight};
+}
+
+int RecordingControls::fullHeight() const {
+    return m_isCompact ? ModeRowHeight + 3 * Theme::rowHeight() : BarHeight;
+}
+
+void RecordingControls::resizeEvent(QResizeEvent *) {
+    layOut();
+}
+
+void RecordingControls::place(QWidget *widget, int left, int top, int width, int height) {
+    widget->setGeometry(QStyle::visualRect(layoutDirection(), rect(), {left, top, width, height}));
+}
+
+void RecordingControls::layOut() {
+    m_format->setVisible(canChooseFormat());
+    m_microphoneName->setVisible(m_isCompact);
+    m_formatName->setVisible(m_isCompact && canChooseFormat());
+    if (m_isCompact)
+        layOutCard();
+    else
+        layOutBar();
+    update();
+}
+
+void RecordingControls::layOutCard() {
+    const int row = Theme::rowHeight(), left = Theme::CardMargin, values = left + NameWidth + 12;
+    const int right = width() - Theme::CardMargin;
+    // Controls have some room around what they draw.
+    place(m_mode, left - 4, (ModeRowHeight - Theme::TouchSize) / 2, right - left + 8, Theme::TouchSize);
+    int top = ModeRowHeight;
+    place(m_microphoneName, left, top, NameWidth + 12, row);
+    place(m_microphone, values, top, right - values, row);
+    top += row;
+    if (canChooseFormat()) {
+        place(m_formatName, left, top, NameWidth + 12, row);
+        place(m_format, values - 4, top, std::min(m_format->sizeHint().width(), right - values), row);
+        top += row;
+    }
+    place(m_gainName, left, top, NameWidth + 12, row);
+    place(m_gain, values - 5, top, right - values + 10, row);
+}
+
+void RecordingControls::layOutBar() {
+    const int all = std::min(width() - 2 * Theme::OuterMargin, Theme::ReadableWidth);
+    int left = (width() - all) / 2;
+    const int top = (height() + 1 - Theme::TouchSize) / 2;
+    // Where there is more to choose, the row goes on to the window's edge.
+    const int right = canChooseFormat() ? width() - Theme::OuterMargin : left + all;
+    const int mode = m_mode->sizeHint().width();
+    place(m_mode, left - 4, top, mode, Theme::TouchSize);
+    left += mode - 8 + Gap + IconSize + 8;
+    // The gain has some room in any case.
+    const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
+    const int others = (canChooseFormat() ? format + Gap / 2 : 0) + Gap + gainName + 12 + 60;
+    const int microphone = std::clamp(right - left - others, 0, m_microphone->textWidth());
+    place(m_microphone, left, top, microphone, Theme::TouchSize);
+    left += microphone + Gap;
+    if (canChooseFormat()) {
+        place(m_format, left - Gap / 2, top, format, Theme::TouchSize);
+        left += format;
+    }
+    place(m_gainName, left, top, gainName, Theme::TouchSize);
+    left += gainName + 12;
+    place(m_gain, left - 5, top, std::min(right - left, MostGain) + 10, Theme::TouchSize);
+}
+
+void RecordingControls::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    if (!m_isCompact) {
+        painter.fillRect(rect(), Theme::color(Theme::Color::Background));
+        painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));
+        const QRect name = m_microphone->geometry();
+        const int left = layoutDirection() == Qt::RightToLeft ? name.right() + 9 : name.left() - IconSize - 8;
+        Icon::draw(painter, u"mic"_qs, QRectF(left, name.center().y() - IconSize / 2, IconSize, IconSize),
+            Theme::color(Theme::Color::Label));
+        return;
+    }
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Theme::color(Theme::Color::Separator));
+    painter.setBrush(Theme::color(Theme::Color::Background));
+    painter.drawRoundedRect(
+        QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), Theme::CardRadius, Theme::CardRadius);
+    const int left = layoutDirection() == Qt::RightToLeft ? 1 : Theme::CardMargin;
+    for (int top = ModeRowHeight; top < height() - 1; top += Theme::rowHeight())
+        painter.fillRect(
+            left, top, width() - Theme::CardMargin - 1, 1, Theme::color(Theme::Color::Separator));
+}
