@@ -12,6 +12,7 @@
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "Sonvera/MemoDetail/RecordingView.h"
 #include "Sonvera/MemoDetail/TextLine.h"
+#include "Sonvera/Navigation/MemoDeletion.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -293,7 +294,8 @@ void DetailViewController::finishRecording() {
 }
 
 void DetailViewController::deleteRecording() {
-    //    MemoDeletion::deleteRecordings({m_recording}, m_coordinator, sharedFrom(this));
+    if (m_recording)
+        MemoDeletion::deleteRecordings({m_recording}, m_coordinator, sharedFrom(this));
 }
 
 // What it shows
@@ -337,7 +339,8 @@ void DetailViewController::showState() {
 
 void DetailViewController::updateToolbar() {
     const bool hasDetails = m_recording && !isEditing();
-    navigationItem()->setToolbarItems(hasDetails ? BarButtonItems{m_recordItem} : BarButtonItems());
+    navigationItem()->setToolbarItems(
+        hasDetails ? BarButtonItems{m_recordItem, m_deleteItem} : BarButtonItems());
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
 }
 
