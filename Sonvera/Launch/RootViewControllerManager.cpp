@@ -5,6 +5,7 @@
 #include "Sonvera/Launch/ColumnsViewController.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
+#include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -155,4 +156,9 @@ void RootViewControllerManager::presentViewController(const std::shared_ptr<View
             shown->presentation()->setAnchor(origin.view, origin.part);
     }
     m_root->present(shown, animated);
+}
+
+void RootViewControllerManager::presentBookmark(
+    const Bookmark::Pointer &bookmark, const Recording::Pointer &recording, const ScreenOrigin &origin) {
+    ::presentBookmark(m_coordinator, bookmark, recording, origin);
 }

@@ -32,6 +32,8 @@ public:
     bool presentationDoneInPopover() const override;
     void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
         const ScreenOrigin &origin = {}, bool animated = true) override;
+    void presentBookmark(const Bookmark::Pointer &bookmark, const Recording::Pointer &recording,
+        const ScreenOrigin &origin) override;
 
 private:
     void arrangeColumns();

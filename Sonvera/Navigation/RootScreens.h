@@ -48,6 +48,9 @@ public:
     /// A popover at its origin where there is room; else modal, or pushed onto the list's stack.
     virtual void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
         const ScreenOrigin &origin = {}, bool animated = true) = 0;
+    /// One bookmark of a memo, ready to be edited.
+    virtual void presentBookmark(const Bookmark::Pointer &bookmark, const Recording::Pointer &recording,
+        const ScreenOrigin &origin) = 0;
 
 private:
     inline static RootScreens *s_shared = nullptr;

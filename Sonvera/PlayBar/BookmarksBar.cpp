@@ -6,6 +6,7 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Kernel/Format.h"
+#include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/ControlRow.h"
 
 #include <QBoxLayout>
@@ -21,6 +22,7 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     for (auto *button : {m_previous, m_add, m_next})
         button->setIconSize(22);
+    m_list->addHandler(Control::PrimaryAction, [this] { presentBookmarks(m_coordinator, {.view = m_list}); });
     m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToPreviousBookmark(); });
     m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToNextBookmark(); });
     m_add->addHandler(Control::PrimaryAction, [this] { m_coordinator->addBookmarkWithOffset(0); });

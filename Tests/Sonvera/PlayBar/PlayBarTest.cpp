@@ -1,6 +1,5 @@
 #include "Sonvera/PlayBar/PlayBar.h"
-#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
-#include "Tests/Support/InterfaceTest.h"
+#include "Tests/Sonvera/ScreenTest.h"
 
 #include "Sonvera/Navigation/LevelMeters.h"
 #include "Sonvera/Navigation/RootScreens.h"
@@ -22,41 +21,20 @@ public:
     bool presentationDoneInPopover() const override { return false; }
     void presentViewController(
         const std::shared_ptr<ViewController> &, bool, const ScreenOrigin &, bool) override {}
+    void presentBookmark(
+        const Bookmark::Pointer &, const Recording::Pointer &, const ScreenOrigin &) override {}
 
     int toggles = 0;
 };
 
-class Hands : public InterfaceTest {
-public:
-    ~Hands() override { TearDown(); }
-    using InterfaceTest::window;
-
-private:
-    void TestBody() override {}
-};
-
 /// A play bar below an empty screen, for a coordinator with simulated devices.
-class PlayBarTest : public CoordinatorTest {
+class PlayBarTest : public ScreenTest {
 protected:
     PlayBarTest() {
         UserDefaults::setShowStartupTips(false);
         overlay = make<OverlayViewController>(make<ViewController>(), coordinator);
         hands.window->setRootViewController(overlay);
         MainLoop::shared().advance(0);
-    }
-    template <typename T>
-    T *find(const QString &name = {}) const {
-        for (auto *widget : hands.window->findChildren<QWidget *>())
-            if (auto *found = dynamic_cast<T *>(widget);
-                found && widget->isVisible() && (name.isEmpty() || widget->accessibleName() == name))
-                return found;
-        return nullptr;
-    }
-    Control *control(const QString &name) const { return find<Control>(name); }
-    void press(const QString &name) const {
-        auto *found = control(name);
-        ASSERT_TRUE(found && found->isEnabled()) << qPrintable(name);
-        QTest::mouseClick(found, Qt::LeftButton);
     }
     QStringList enabled() const {
         QStringList names;
@@ -67,13 +45,7 @@ protected:
                 names << name;
         return names;
     }
-    Recording::Pointer memoOf(double seconds, const QString &title = "Memo") {
-        const auto memo = newMemo(title);
-        memo->setDuration(seconds);
-        return memo;
-    }
 
-    Hands hands;
     Screens screens;
     std::shared_ptr<OverlayViewController> overlay;
 };
@@ -111,12 +83,13 @@ TEST_F(PlayBarTest, OffersWhatIsPossible) {
 TEST_F(PlayBarTest, Plays) {
     const auto memo = newMemo();
     load(memo, RecordingAudioManager::RecordingMode);
-    record(300, 2);
+    record(300, 4);
     load(memo, RecordingAudioManager::PlayingMode);
     press("Play");
     EXPECT_TRUE(coordinator->isRunning());
     advance(1);
-    EXPECT_NEAR(find<PlayBarSliderView>()->value(), 1, 0.2);
+    EXPECT_GT(coordinator->position(), 0.9);
+    EXPECT_NEAR(find<PlayBarSliderView>()->value(), coordinator->position(), 0.1);
     press("Pause");
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_NE(control("Play"), nullptr);
@@ -171,6 +144,24 @@ TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
     EXPECT_EQ(coordinator->position(), 5);
 }
 
+TEST_F(PlayBarTest, OpensTheBookmarksAboveABarOfTheirOwn) {
+    const auto memo = memoOf(40);
+    memo->bookmarks()->addBookmarkAtPosition(20);
+    coordinator->setRecording(memo);
+    hands.window->resize(390, 800);
+    overlay->view();
+    settle();
+    press("More controls");
+    press("Bookmarks");
+    const auto presented = overlay->presentedViewController();
+    ASSERT_NE(presented, nullptr);
+    auto *list = dynamic_cast<OverlayViewController *>(presented.get());
+    ASSERT_NE(list, nullptr);
+    EXPECT_GT(list->contentHeight(), 100);
+    press("Done");
+    EXPECT_EQ(overlay->presentedViewController(), nullptr);
+}
+
 TEST_F(PlayBarTest, ChoosesTheSpeedOfOneMemo) {
     coordinator->setRecording(memoOf(40));
     press("Speed 1×");
@@ -191,7 +182,6 @@ TEST_F(PlayBarTest, ChoosesTheSpeedOfOneMemo) {
 TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
     coordinator->setRecording(memoOf(40));
     auto &content = *overlay->contentViewController();
-    const auto settle = [] { MainLoop::shared().advance(1); };
     const auto fits = [&] {
         const int height = KT_bottomLayoutGuide(content);
         return content.view()->height() == overlay->view()->height() - height ? height : -1;

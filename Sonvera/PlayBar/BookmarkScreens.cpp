@@ -1,0 +1,36 @@
+#include "Sonvera/PlayBar/BookmarkScreens.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Platform/Interface/Window.h"
+#include "Sonvera/Editing/BookmarkEditingViewController.h"
+#include "Sonvera/Editing/BookmarksViewController.h"
+#include "Sonvera/PlayBar/OverlayViewController.h"
+
+namespace {
+void present(const std::shared_ptr<ViewController> &screen, const RecordingAudioManager::Pointer &coordinator,
+    const ScreenOrigin &origin) {
+    auto navigation = make<NavigationController>(screen);
+    navigation->setPreferredContentSize(screen->preferredContentSize());
+    auto *screens = RootScreens::shared();
+    if (screens && screens->presentationDoneInPopover()) {
+        screens->presentViewController(navigation, true, origin);
+        return;
+    }
+    const Window *window = origin.view ? Window::around(origin.view) : Window::keyWindow();
+    if (window && window->topViewController())
+        window->topViewController()->present(make<OverlayViewController>(navigation, coordinator));
+}
+} // namespace
+
+void presentBookmarks(const RecordingAudioManager::Pointer &coordinator, const ScreenOrigin &origin) {
+    present(make<BookmarksViewController>(coordinator), coordinator, origin);
+}
+
+void presentBookmark(const RecordingAudioManager::Pointer &coordinator, const Bookmark::Pointer &bookmark,
+    const Recording::Pointer &recording, const ScreenOrigin &origin) {
+    const auto editor =
+        make<BookmarkEditingViewController>(recording->bookmarks(), bookmark, recording->duration());
+    editor->setEditing(true);
+    present(editor, coordinator, origin);
+}

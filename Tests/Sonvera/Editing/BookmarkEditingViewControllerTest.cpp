@@ -1,0 +1,152 @@
+#include "Sonvera/Editing/BookmarkEditingViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "InHouseLibrary/Interface/Controls/KTUIScrubbingSlider.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
+
+namespace {
+
+/// Edits the second of three bookmarks. The first one is at the same time.
+class BookmarkEditingTest : public ScreenTest {
+protected:
+    BookmarkEditingTest() {
+        for (const auto &[position, text] : {std::pair(20., "last"), {10., "second"}, {10., "first"}})
+            bookmarks->addObject(variantOf(Bookmark::bookmarkWithPosition(position, text)));
+        root->setTitle("Bookmarks");
+    }
+    void open(bool isAlone, double duration = 60) {
+        editor = make<BookmarkEditingViewController>(bookmarks, bookmarks->bookmarkAtIndex(1), duration);
+        if (isAlone) {
+            editor->setEditing(true);
+            hands.window->setRootViewController(root);
+            root->present(make<NavigationController>(editor));
+        } else {
+            auto stack = make<NavigationController>(root);
+            stack->push(editor, false);
+            hands.window->setRootViewController(stack);
+        }
+        settle();
+    }
+    void type(const QString &text) const { find<TextView>()->setPlainText(text); }
+    void moveTo(double seconds) const { find<KTUIScrubbingSlider>()->adjustTo(seconds); }
+    QString lines() const { return bookmarks->textRepresentationIncludingMilliseconds(true); }
+
+    const std::shared_ptr<ViewController> root = make<ViewController>();
+    const BookmarkList::Pointer bookmarks = make<BookmarkList>();
+    std::shared_ptr<BookmarkEditingViewController> editor;
+};
+
+TEST_F(BookmarkEditingTest, ChangesNoOtherBookmark) {
+    const struct {
+        const char *name;
+        std::function<void()> changes;
+        const char *button, *result;
+    } cases[] = {
+        {"nothing", [] {}, "Done", "0:10 first\n0:10 second\n0:20 last"},
+        {"the text", [&] { type("2nd"); }, "Done", "0:10 first\n0:10 2nd\n0:20 last"},
+        {"the time", [&] { moveTo(30); }, "Done", "0:10 first\n0:20 last\n0:30 2nd"},
+        {"and back", [&] { moveTo(10); }, "Done", "0:10 2nd\n0:10 first\n0:20 last"},
+        {"nothing in the end", [&] { type("other"), moveTo(40); }, "Cancel",
+            "0:10 2nd\n0:10 first\n0:20 last"},
+    };
+    QString uid = bookmarks->bookmarkAtIndex(1)->uid();
+    const auto place = [&] {
+        for (qint64 i = 0; i < bookmarks->count(); ++i)
+            if (bookmarks->bookmarkAtIndex(i)->uid() == uid)
+                return i;
+        return NotFound;
+    };
+    for (const auto &[name, changes, button, result] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_NE(place(), NotFound);
+        editor = make<BookmarkEditingViewController>(bookmarks, bookmarks->bookmarkAtIndex(place()), 60);
+        editor->setEditing(true);
+        hands.window->setRootViewController(root);
+        root->present(make<NavigationController>(editor));
+        settle();
+        changes();
+        press(button);
+        EXPECT_EQ(lines(), result);
+        EXPECT_EQ(root->presentedViewController(), nullptr) << "alone, it leaves";
+    }
+}
+
+TEST_F(BookmarkEditingTest, DeletesForGood) {
+    open(false);
+    EXPECT_EQ(editor->numberOfSections(nullptr), 2) << "nothing to delete, no picture";
+    press("Edit");
+    type("2nd");
+    editor->didSelectRow(editor->tableView(), {3, 0});
+    settle();
+    EXPECT_EQ(lines(), "0:10 first\n0:20 last");
+    EXPECT_EQ(editor->parentViewController(), nullptr);
+}
+
+TEST_F(BookmarkEditingTest, SavesInTheBackgroundAndWhenItLeaves) {
+    open(false);
+    press("Edit");
+    type("2nd");
+    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");
+    type("third");
+    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    press("Cancel");
+    EXPECT_EQ(lines(), "0:10 first\n0:10 second\n0:20 last");
+    EXPECT_FALSE(editor->isEditing());
+    EXPECT_NE(editor->parentViewController(), nullptr);
+
+    press("Edit");
+    type("2nd");
+    editor->navigationController()->pop();
+    settle();
+    EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");
+}
+
+TEST_F(BookmarkEditingTest, KeepsAPictureThatCannotBeRead) {
+    const auto bookmark = bookmarks->bookmarkAtIndex(1);
+    bookmark->setImageFileName("away.jpg");
+    open(true);
+    type("2nd");
+    press("Done");
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->text(), "2nd");
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->imageFileName(), "away.jpg");
+
+    open(true);
+    editor->setPicture("picture");
+    press("Done");
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->imageData(), "picture");
+    open(true);
+    editor->commitEditing(nullptr, EditingStyle::Delete, {2, 0});
+    press("Done");
+    EXPECT_FALSE(bookmarks->bookmarkAtIndex(1)->isImageAvailable());
+}
+
+// How long a memo is may not be known yet.
+TEST_F(BookmarkEditingTest, LeavesATimeThatLiesBeyondTheMemo) {
+    open(true, 0);
+    type("2nd");
+    press("Done");
+    EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");
+}
+
+TEST_F(BookmarkEditingTest, PicksWholeSecondsOnlyWhenTheyDiffer) {
+    bookmarks->replaceObjectAtIndex(1, variantOf(Bookmark::bookmarkWithPosition(10.4, "second")));
+    const std::pair<double, const char *> cases[] = {{10, "0:10.400 second"}, {12, "0:12 second"}};
+    for (const auto &[seconds, line] : cases) {
+        open(true);
+        editor->didSelectRow(editor->tableView(), {1, 0});
+        settle();
+        auto *picker = find<KTUIDismissableDatePicker>();
+        ASSERT_NE(picker, nullptr);
+        EXPECT_EQ(picker->countDownDuration(), 10);
+        picker->setCountDownDuration(seconds);
+        picker->dismissAction();
+        settle();
+        press("Done");
+        EXPECT_EQ(lines().section('\n', 1, 1), line);
+    }
+}
+
+} // namespace

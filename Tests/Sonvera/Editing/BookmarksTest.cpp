@@ -1,0 +1,121 @@
+#include "Sonvera/Editing/BookmarksViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Editing/BookmarksImportViewController.h"
+
+#include <QClipboard>
+#include <QMimeData>
+
+namespace {
+
+class BookmarksTest : public ScreenTest {
+protected:
+    /// A memo of a minute.
+    Recording::Pointer memoWith(const QList<std::pair<double, QString>> &bookmarks) {
+        const auto memo = memoOf(60);
+        for (const auto &[position, text] : bookmarks)
+            memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(position, text)));
+        return memo;
+    }
+    std::shared_ptr<BookmarksViewController> show(const Recording::Pointer &memo) {
+        coordinator->setRecording(memo);
+        auto screen = make<BookmarksViewController>(coordinator);
+        hands.window->setRootViewController(make<NavigationController>(screen));
+        settle();
+        return screen;
+    }
+    static QStringList linesOf(const Recording::Pointer &memo) {
+        return memo->bookmarks()->textRepresentationIncludingMilliseconds(true).split('\n');
+    }
+    static int selectedRow(const std::shared_ptr<BookmarksViewController> &screen) {
+        return screen->tableView()->indexPathForSelectedRow().row;
+    }
+};
+
+TEST_F(BookmarksTest, ShowsWherePlayingIs) {
+    const auto memo = memoWith({{5, "one"}, {10, "two"}});
+    const auto screen = show(memo);
+    const std::pair<double, int> cases[] = {{3, -1}, {5.5, 0}, {9.85, 0}, {9.95, 1}, {40, 1}};
+    for (const auto &[position, row] : cases) {
+        coordinator->setPosition(position);
+        EXPECT_EQ(selectedRow(screen), row) << position;
+    }
+    screen->didSelectRow(screen->tableView(), {0, 0});
+    EXPECT_EQ(coordinator->position(), 5);
+    EXPECT_EQ(selectedRow(screen), 0);
+    memo->bookmarks()->addBookmarkAtPosition(7);
+    settle();
+    EXPECT_EQ(screen->tableView()->numberOfRows(0), 3);
+}
+
+TEST_F(BookmarksTest, FollowsToTheNextMemo) {
+    const auto first = memoWith({{5, "one"}, {10, "two"}}), next = memoWith({{20, "other"}, {30, "last"}});
+    const auto screen = show(first);
+    coordinator->setRecording(next);
+    settle();
+    screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+    EXPECT_EQ(linesOf(first), QStringList({"0:05 one", "0:10 two"}));
+    EXPECT_EQ(linesOf(next), QStringList({"0:30 last"}));
+    coordinator->setRecording(nullptr);
+    settle();
+    EXPECT_EQ(screen->tableView()->numberOfRows(0), 0);
+    EXPECT_FALSE(control("Import")->isEnabled());
+}
+
+TEST_F(BookmarksTest, ImportingKeepsWhatDidNotChange) {
+    const auto memo = memoWith({{5.25, "two\nlines"}, {5.75, {}}, {10, "three"}, {20, "four"}});
+    const auto bookmarks = memo->bookmarks();
+    const auto before = bookmarks->array();
+    show(memo);
+    press("Import");
+    press("Import");
+    EXPECT_EQ(bookmarks->array(), before);
+    EXPECT_NE(control("Done"), nullptr) << "the list is back";
+
+    press("Import");
+    auto *text = find<TextView>();
+    const auto added = bookmarks->addBookmarkAtPosition(15);
+    text->setPlainText(text->toPlainText().replace("three", "3").replace("0:20", "0:22"));
+    press("Import");
+    const auto after = bookmarks->bookmarks();
+    ASSERT_EQ(after.size(), 5);
+    EXPECT_EQ(after[0], objectOf<Bookmark>(before[0]));
+    EXPECT_EQ(after[1], objectOf<Bookmark>(before[1]));
+    EXPECT_EQ(after[2]->text(), "3");
+    EXPECT_EQ(after[3], added) << "came while the text was open";
+    EXPECT_EQ(after[4]->position(), 22);
+}
+
+TEST_F(BookmarksTest, AsksHowToPasteTimes) {
+    const auto memo = memoWith({{5, "one"}});
+    show(memo);
+    const QString transcript = "WEBVTT\n\n00:02.500 --> 00:04.000\nearly\n";
+    const std::pair<const char *, QString> cases[] = {
+        {"Cancel", "0:05 one"},
+        {"Paste as text", transcript + "0:05 one"},
+        {"Paste with times", "0:02.500 early\n0:05 one"},
+    };
+    for (const auto &[answer, result] : cases) {
+        press("Import");
+        auto *text = find<TextView>();
+        QGuiApplication::clipboard()->setText(transcript);
+        text->moveCursor(QTextCursor::Start);
+        text->paste();
+        settle();
+        // The one of the alert lies above that of the screen.
+        for (auto *widget : hands.window->findChildren<QWidget *>())
+            if (auto *found = dynamic_cast<Control *>(widget);
+                found && found->isVisible() && found->accessibleName() == answer &&
+                found->window()->childAt(found->mapTo(found->window(), found->rect().center())) == found) {
+                found->activate();
+                break;
+            }
+        settle();
+        EXPECT_EQ(text->toPlainText(), result) << answer;
+        press("Cancel");
+    }
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one"));
+}
+
+} // namespace
