@@ -12,7 +12,14 @@ public:
 protected:
     void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
     void paintEvent(QPaintEvent *) override {
-        QPainter(this).fillRect(FirstWidth, 0, 1, height(), Theme::color(Theme::Color::Separator));
+        if (m_controller->isCollapsed())
+            return;
+        QPainter painter(this);
+        painter.fillRect(FirstWidth, 0, 1, height(), Theme::color(Theme::Color::Separator));
+        // Red bars are one.
+        if (m_controller->m_areBarsRed)
+            painter.fillRect(
+                FirstWidth, 0, 1, Theme::NavigationBarHeight, Theme::color(Theme::Color::Record));
     }
 
 private:
@@ -34,6 +41,12 @@ QWidget *ColumnsViewController::loadView() {
         child->view()->show();
     }
     return frame;
+}
+
+void ColumnsViewController::setBarsRed(bool areRed) {
+    m_areBarsRed = areRed;
+    if (isViewLoaded())
+        view()->update();
 }
 
 QList<std::shared_ptr<ViewController>> ColumnsViewController::seenChildren() const {

@@ -13,6 +13,9 @@ public:
     /// Called after each change of isCollapsed().
     void setCollapseHandler(std::function<void()> handler) { m_collapseHandler = std::move(handler); }
 
+    /// While both navigation bars are.
+    void setBarsRed(bool areRed);
+
 protected:
     QWidget *loadView() override;
     QList<std::shared_ptr<ViewController>> seenChildren() const override;
@@ -23,5 +26,5 @@ private:
 
     std::shared_ptr<ViewController> m_first, m_second;
     std::function<void()> m_collapseHandler;
-    bool m_isCollapsed = false;
+    bool m_isCollapsed = false, m_areBarsRed = false;
 };

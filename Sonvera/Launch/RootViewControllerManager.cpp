@@ -42,8 +42,11 @@ void RootViewControllerManager::init(
     m_columns->setCollapseHandler([this] { arrangeColumns(); });
     m_root = make<OverlayViewController>(m_columns, coordinator);
     // While a recording runs, it's seen from the list, too.
-    m_detailBar = m_detail->navigationItem()->observe(NavigationItem::appearanceKey,
-        [this](const Change &) { m_memos->navigationItem()->setRed(m_detail->navigationItem()->isRed()); });
+    m_detailBar = m_detail->navigationItem()->observe(NavigationItem::appearanceKey, [this](const Change &) {
+        const bool isRed = m_detail->navigationItem()->isRed();
+        m_memos->navigationItem()->setRed(isRed);
+        m_columns->setBarsRed(isRed);
+    });
 }
 
 RootViewControllerManager::~RootViewControllerManager() {

@@ -1,0 +1,104 @@
+#include "Sonvera/Launch/RootViewControllerManager.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/InterfaceTest.h"
+
+namespace {
+class RootViewControllerManagerTest : public InterfaceTest {
+protected:
+    // The screens go before what they show.
+    struct Model : CoordinatorTest {
+        void TestBody() override {}
+        using CoordinatorTest::coordinator, CoordinatorTest::list, CoordinatorTest::newMemo,
+            CoordinatorTest::wait;
+    };
+    RootViewControllerManagerTest() {
+        window->setRootViewController(screens->rootViewController());
+        settle();
+    }
+    ~RootViewControllerManagerTest() override { window.reset(); }
+    void resize(int width) {
+        window->resize(width, 844);
+        settle();
+    }
+    /// The detail's place: its x in the window, or -1 while it isn't seen.
+    int detailLeft() const {
+        QWidget *view = screens->detailViewController()->view();
+        return view->isVisible() ? view->mapTo(window.get(), QPoint()).x() : -1;
+    }
+
+    Model model;
+    const std::shared_ptr<RootViewControllerManager> screens =
+        make<RootViewControllerManager>(model.list, model.coordinator);
+};
+} // namespace
+
+TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
+    screens->memosDidLoad();
+    EXPECT_EQ(detailLeft(), 381);
+    resize(390);
+    EXPECT_EQ(detailLeft(), -1) << "the list comes first";
+    const auto memo = model.newMemo();
+    screens->presentRecordingAndStartPlaying(memo, false);
+    settle();
+    EXPECT_EQ(detailLeft(), 0);
+    int leaves = 0;
+    screens->detailViewController()->addLeaveHandler([&] { ++leaves; });
+    for (const auto &[width, left] : {std::pair(1200, 381), {599, 0}, {600, 381}, {390, 0}}) {
+        resize(width);
+        EXPECT_EQ(detailLeft(), left) << width;
+        EXPECT_EQ(screens->presentationDoneInPopover(), left > 0);
+    }
+    EXPECT_EQ(leaves, 0) << "it only moved";
+    EXPECT_EQ(model.coordinator->recording(), memo);
+    screens->dismissPresentedRecording();
+    settle();
+    EXPECT_EQ(detailLeft(), -1);
+    EXPECT_FALSE(model.coordinator->recording());
+}
+
+TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {
+    EXPECT_FALSE(screens->presentNewRecordingAndStartRecording(true)) << "the memos aren't there yet";
+    EXPECT_EQ(model.list->count(), 0);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    screens->memosDidLoad();
+    UserDefaults::setDefaultRecordingReminderDescription({});
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    const auto memo = model.coordinator->recording();
+    EXPECT_EQ(memo, model.list->recordingAtIndex(0));
+    EXPECT_TRUE(memo->reminderDate());
+    EXPECT_FALSE(screens->isRecordingControllerHidden());
+    for (const int width : {390, 1200, 390}) {
+        resize(width);
+        EXPECT_GE(detailLeft(), 0);
+        EXPECT_TRUE(model.coordinator->isRunning());
+    }
+    screens->toggleRecording();
+    EXPECT_FALSE(model.coordinator->isRunning());
+    EXPECT_GT(memo->duration(), 2);
+}
+
+TEST_F(RootViewControllerManagerTest, ShowsOtherScreensWhereThereIsRoom) {
+    const auto present = [&](bool modally, bool hasOrigin) {
+        auto screen = make<ViewController>();
+        screens->presentViewController(screen, modally, {.view = hasOrigin ? window.get() : nullptr});
+        settle();
+        EXPECT_TRUE(screen->isViewInWindow());
+        const auto presented = screens->rootViewController()->presentedViewController();
+        const bool isPushed = !presented;
+        const auto style = isPushed ? Presentation::Style::FullScreen : presented->presentation()->style();
+        if (presented)
+            screens->rootViewController()->dismiss(false);
+        settle();
+        return isPushed ? "pushed" : style == Presentation::Style::Popover ? "popover" : "sheet";
+    };
+    EXPECT_STREQ(present(false, true), "popover");
+    EXPECT_STREQ(present(true, false), "sheet");
+    EXPECT_STREQ(present(false, false), "sheet");
+    resize(390);
+    EXPECT_STREQ(present(true, true), "sheet");
+    EXPECT_STREQ(present(false, true), "pushed");
+}
