@@ -84,6 +84,7 @@ void RootViewControllerManager::showMemoList() {
 
 void RootViewControllerManager::memosDidLoad() {
     m_areMemosLoaded = true;
+    m_memos->memosDidLoad();
     if (const auto startsRecording = std::exchange(m_waitingNewRecording, {}))
         presentNewRecordingAndStartRecording(*startsRecording);
 }

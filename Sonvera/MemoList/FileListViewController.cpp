@@ -1,56 +1,286 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "Platform/Formats/DatePattern.h"
-#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Icon.h"
+#include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/MemoList/MemoCell.h"
+#include "Sonvera/MemoList/SearchWithFilterController.h"
+#include "Sonvera/Navigation/MemoDeletion.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/PlayBar/RoundButton.h"
+
+#include <QClipboard>
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QStandardPaths>
+
+namespace {
+constexpr int RoundDiameter = 68, RoundMargin = 10, WideHeight = 48, WideMargin = 8, SearchMargin = 8;
+// For the focus rings of buttons.
+constexpr int RingMargin = 4;
+
+QList<Recording::Pointer> recordingsOf(const QVariantList &elements) {
+    QList<Recording::Pointer> recordings;
+    for (const QVariant &element : elements)
+        recordings << objectOf<Recording>(element);
+    return recordings;
+}
+} // namespace
+
+class FileListViewController::Frame : public QWidget {
+public:
+    explicit Frame(FileListViewController *controller)
+        : m_controller(controller) {}
+
+protected:
+    void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
+
+private:
+    FileListViewController *m_controller;
+};
 
 void FileListViewController::init(
     const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator) {
     m_list = list;
     m_coordinator = coordinator;
+    m_search = make<SearchWithFilterController>(list, [this](const std::optional<QVariantList> &found) {
+        found ? showSearchElements(*found) : dismissSearch();
+    });
     setTitle(localizedText(QStringLiteral("RecordingsTitle")));
+    displayArrayForKeyPath(KTNSSortedArrayArrayKey, list);
 }
 
 QWidget *FileListViewController::loadView() {
-    auto *table = new TableView;
-    table->setRowHeight(64);
-    table->setDataSource(sharedFrom(this));
-    table->setDelegate(sharedFrom(this));
-    return table;
+    auto *frame = new Frame(this);
+    frame->setBackgroundRole(QPalette::Base);
+    frame->setAutoFillBackground(true);
+    m_search->makeSearchBar()->setParent(frame);
+    KTUISelectableTableView::loadView()->setParent(frame);
+    tableView()->setRowHeight(MemoCell::Height);
+    tableView()->setAccessibleName(title());
+
+    const QString record = localizedText(QStringLiteral("RecordButtonTitle"));
+    const auto begin = [] {
+        if (auto *screens = RootScreens::shared())
+            screens->presentNewRecordingAndStartRecording(true);
+    };
+    m_roundButton = new RoundButton(frame, RoundDiameter);
+    m_roundButton->show(QStringLiteral("mic-fill"), record, true);
+    m_roundButton->addHandler(Control::PrimaryAction, begin);
+    m_wideButton = new Button(record, Button::Look::Red, frame);
+    m_wideButton->setIcon(QStringLiteral("mic-fill"));
+    m_wideButton->setDrawnHeight(WideHeight);
+    m_wideButton->setFont(Theme::font(Theme::TextStyle::BarTitle));
+    m_wideButton->addHandler(Control::PrimaryAction, begin);
+    return frame;
 }
 
 void FileListViewController::viewDidLoad() {
-    ViewController::viewDidLoad();
-    const auto reload = [this](const Change &) { tableView()->reloadData(); };
-    m_observations.push_back(m_list->observe(KTNSSortedArrayArrayKey, reload));
-    m_observations.push_back(m_coordinator->observe(RecordingAudioManager::recordingKey, reload));
+    KTUISelectableTableView::viewDidLoad();
+    const auto add =
+        BarButtonItem::withIcon(QStringLiteral("plus-lg"), localizedText(QStringLiteral("Add")), {});
+    add->setMenu([this](QMenu &menu) { fillAddMenu(menu); });
+    setLeftBarButtonItems(BarButtonItems(), 0);
+    setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
+    m_deleteItem =
+        BarButtonItem::withIcon(QStringLiteral("trash"), localizedText(QStringLiteral("DeleteButtonTitle")),
+            [this] { deleteRecordings(selectedElementsArray()); });
+
+    m_search->setLayoutHandler([this] { layOut(); });
+    for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
+             RecordingAudioManager::modeKey})
+        m_observations.push_back(
+            m_coordinator->observe(key, [this](const Change &) { coordinatorDidChange(); }));
+    m_observations.push_back(
+        m_coordinator->observe(RecordingAudioManager::positionKey, [this](const Change &) {
+            if (!isRecording())
+                return;
+            const IndexPath path = indexPathOfElement(variantOf(m_coordinator->recording()));
+            if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
+                showRole(cell);
+        }));
+    coordinatorDidChange();
+    rowsDidChange();
 }
 
-int FileListViewController::numberOfRows(TableView *, int) {
-    return int(m_list->count());
+void FileListViewController::layOut() {
+    const QRect all = view()->rect();
+    auto *bar = m_search->searchBar();
+    const int barHeight = bar->sizeHint().height();
+    bar->setGeometry(Theme::OuterMargin, SearchMargin, all.width() - 2 * Theme::OuterMargin, barHeight);
+    tableView()->setGeometry(all.adjusted(0, barHeight + 2 * SearchMargin, 0, 0));
+
+    const bool isRound = isCompact();
+    m_roundButton->setVisible(isRound && !isSelecting());
+    m_wideButton->setVisible(!isRound && !isSelecting());
+    const QSize round = m_roundButton->sizeHint();
+    m_roundButton->setGeometry((all.width() - round.width()) / 2,
+        all.height() - RoundMargin - RoundDiameter - RingMargin, round.width(), round.height());
+    m_wideButton->setGeometry(Theme::OuterMargin - RingMargin,
+        all.height() - WideMargin - WideHeight - RingMargin,
+        all.width() - 2 * (Theme::OuterMargin - RingMargin), WideHeight + 2 * RingMargin);
+    tableView()->setBottomInset(isSelecting() ? 0
+                                : isRound     ? RoundDiameter + 2 * RoundMargin
+                                              : WideHeight + WideMargin);
 }
+
+// What plays and records
+
+bool FileListViewController::isRecording() const {
+    return m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+}
+
+void FileListViewController::coordinatorDidChange() {
+    const bool isRecording = this->isRecording();
+    navigationItem()->setRed(isRecording);
+    m_roundButton->setEnabled(!isRecording);
+    m_wideButton->setEnabled(!isRecording);
+    for (const IndexPath &path : tableView()->visibleRows())
+        if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
+            showRole(cell);
+}
+
+void FileListViewController::showRole(MemoCell *cell) const {
+    const bool isLoaded = cell->recording() && cell->recording() == m_coordinator->recording();
+    if (isLoaded && isRecording()) {
+        cell->setRecordedSeconds(m_coordinator->duration());
+        cell->setRole(MemoCell::Role::Recording);
+    } else {
+        cell->setRole(isLoaded && !isSelecting() ? MemoCell::Role::Loaded : MemoCell::Role::None);
+    }
+}
+
+// Rows
 
 TableViewCell *FileListViewController::cellForRow(TableView *table, const IndexPath &path) {
-    static const DatePattern day = DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
-    const Recording::Pointer recording = m_list->recordingAtIndex(path.row);
-    auto *cell = table->dequeue(QStringLiteral("Memo"));
-    cell->setText(recording->title());
-    QStringList details;
-    if (const auto date = recording->date())
-        details.append(day.text(*date));
-    details.append(NumberText::playingTime(recording->duration()));
-    cell->setDetailText(details.join(QStringLiteral(" · ")));
-    cell->setMarked(recording == m_coordinator->recording());
+    if (showsMessageAt(path)) {
+        auto *cell = KTUISelectableTableView::cellForRow(table, path);
+        cell->setTextStyle(Theme::TextStyle::MessageText);
+        cell->setTextColor(Theme::Color::SecondaryLabel);
+        cell->setGroundHidden(true);
+        return cell;
+    }
+    auto *cell = table->dequeue<MemoCell>(QStringLiteral("Memo"));
+    cell->setRecording(objectForRow<Recording>(path));
+    showRole(cell);
     return cell;
 }
 
-QVariant FileListViewController::elementForRow(TableView *, const IndexPath &path) {
-    return variantOf(m_list->recordingAtIndex(path.row));
+QString FileListViewController::noElementsMessage() const {
+    return localizedText(isSearching() ? QStringLiteral("NoMemosFound") : QStringLiteral("NoMemos"));
+}
+
+void FileListViewController::updateSearchResults() {
+    m_search->search();
+}
+
+void FileListViewController::rowsDidChange() {
+    KTUISelectableTableView::rowsDidChange();
+    editButtonItem()->setEnabled(isSelecting() || !elementsArray().isEmpty());
+}
+
+bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPath &path) {
+    if (!KTUISelectableTableView::shouldHighlightRow(table, path))
+        return false;
+    // Another memo would end the recording.
+    return isSelecting() || !isRecording() || objectForRow<Recording>(path) == m_coordinator->recording();
 }
 
 void FileListViewController::didSelectRow(TableView *table, const IndexPath &path) {
+    KTUISelectableTableView::didSelectRow(table, path);
+    if (isSelecting())
+        return;
     table->deselectRow(path);
-    if (auto *screens = RootScreens::shared())
-        screens->presentRecordingAndStartPlaying(m_list->recordingAtIndex(path.row), false);
+    const auto recording = objectForRow<Recording>(path);
+    auto *screens = RootScreens::shared();
+    if (!screens || recording->hasReadPreventingProgress())
+        return;
+    const bool isLoaded = recording == m_coordinator->recording();
+    if (isLoaded && m_coordinator->mode() == RecordingAudioManager::RecordingMode)
+        screens->presentRecordingAndStartRecording(recording, false);
+    else
+        screens->presentRecordingAndStartPlaying(recording, isLoaded);
+}
+
+// Selecting and deleting
+
+void FileListViewController::setEditing(bool isEditing, bool animated) {
+    KTUISelectableTableView::setEditing(isEditing, animated);
+    navigationItem()->setToolbarItems(isEditing ? BarButtonItems{m_deleteItem} : BarButtonItems());
+    layOut();
+    coordinatorDidChange();
+    rowsDidChange();
+}
+
+void FileListViewController::updateSelectionUINow() {
+    KTUISelectableTableView::updateSelectionUINow();
+    m_deleteItem->setEnabled(selectionCount() > 0);
+}
+
+bool FileListViewController::canEditRow(TableView *table, const IndexPath &path) {
+    if (!KTUISelectableTableView::canEditRow(table, path))
+        return false;
+    return isSelecting() || MemoDeletion::canDelete(*objectForRow<Recording>(path), *m_coordinator);
+}
+
+void FileListViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {
+    deleteRecordings({elementForRow(tableView(), path)});
+}
+
+void FileListViewController::deleteRecordings(const QVariantList &elements) {
+    MemoDeletion::deleteRecordings(recordingsOf(elements), m_coordinator, sharedFrom(this), [this] {
+        if (isSelecting())
+            setSelecting(false, true);
+    });
+}
+
+void FileListViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {
+    const auto recording = objectForRow<Recording>(path);
+    if (!recording || isSelecting())
+        return;
+    auto *star = menu.addAction(Icon::icon(QStringLiteral("star-fill")),
+        localizedText(QStringLiteral("RecordingIdStar")), [recording] {
+            recording->setStar(recording->star() == 0);
+            recording->commit();
+        });
+    star->setCheckable(true);
+    star->setChecked(recording->star() != 0);
+}
+
+// Adding
+
+void FileListViewController::fillAddMenu(QMenu &menu) {
+    menu.addAction(localizedText(QStringLiteral("Add-Files")), [this] { chooseFiles({}); });
+    menu.addAction(localizedText(QStringLiteral("Add-Music")),
+        [this] { chooseFiles(QStandardPaths::writableLocation(QStandardPaths::MusicLocation)); });
+    if (MemoImport::canImport(QGuiApplication::clipboard()->mimeData()))
+        menu.addAction(localizedText(QStringLiteral("Add-Paste")),
+            [this] { MemoImport::importData(m_list, QGuiApplication::clipboard()->mimeData()); });
+}
+
+void FileListViewController::chooseFiles(const QString &folder) {
+    auto *dialog = new QFileDialog(view()->window(), localizedText(QStringLiteral("Add-Title")), folder);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setFileMode(QFileDialog::ExistingFiles);
+    QStringList patterns;
+    for (const QString &extension : Recording::recognizedFileExtensions())
+        patterns << QStringLiteral("*.") + extension << QStringLiteral("*.") + extension.toUpper();
+    dialog->setNameFilter(
+        localizedText(QStringLiteral("Add-Sound")) + QStringLiteral(" (") + patterns.join(u' ') + u')');
+    QObject::connect(dialog, &QFileDialog::filesSelected, dialog, [list = m_list](const QStringList &names) {
+        QList<Url> files;
+        for (const QString &name : names)
+            files << Url::fromFilePath(name, false);
+        MemoImport::importFiles(list, files);
+    });
+    dialog->open();
+}
+
+bool FileListViewController::canDrop(TableView *, const QMimeData *data) {
+    return MemoImport::canImport(data);
+}
+
+void FileListViewController::drop(TableView *, const QMimeData *data, const IndexPath &) {
+    MemoImport::importData(m_list, data);
 }

@@ -1,29 +1,57 @@
 #pragma once
 
-#include "Platform/Interface/TableViewController.h"
+#include "InHouseLibrary/Interface/Lists/KTUISelectableTableView.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
-/// The list of all memos.
-class FileListViewController : public ViewController, public TableViewDataSource, public TableViewDelegate {
+class Button;
+class MemoCell;
+class RoundButton;
+class SearchWithFilterController;
+
+/// The list of all memos, with its search above and the button that records a new one below.
+class FileListViewController : public KTUISelectableTableView {
 public:
     using Pointer = std::shared_ptr<FileListViewController>;
 
     void init(const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator);
+    /// From now on an empty list says so.
+    void memosDidLoad() { setCanShowNoElementsMessageCell(true); }
+    const std::shared_ptr<SearchWithFilterController> &searchController() const { return m_search; }
 
     void viewDidLoad() override;
+    void setEditing(bool isEditing, bool animated = false) override;
+    void updateSelectionUINow() override;
 
-    int numberOfRows(TableView *table, int section) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
-    QVariant elementForRow(TableView *table, const IndexPath &path) override;
+    bool canEditRow(TableView *table, const IndexPath &path) override;
+    bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
+    void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
+    void fillContextMenu(TableView *table, const IndexPath &path, QMenu &menu) override;
+    bool canDrop(TableView *table, const QMimeData *data) override;
+    void drop(TableView *table, const QMimeData *data, const IndexPath &path) override;
 
 protected:
     QWidget *loadView() override;
+    void updateSearchResults() override;
+    QString noElementsMessage() const override;
+    void rowsDidChange() override;
 
 private:
-    TableView *tableView() { return static_cast<TableView *>(view()); }
+    class Frame;
+    void layOut();
+    void coordinatorDidChange();
+    void showRole(MemoCell *cell) const;
+    bool isRecording() const;
+    void fillAddMenu(QMenu &menu);
+    void chooseFiles(const QString &folder);
+    void deleteRecordings(const QVariantList &elements);
 
     RecordingList::Pointer m_list;
     RecordingAudioManager::Pointer m_coordinator;
+    std::shared_ptr<SearchWithFilterController> m_search;
+    std::shared_ptr<BarButtonItem> m_deleteItem;
+    QPointer<RoundButton> m_roundButton;
+    QPointer<Button> m_wideButton;
     std::vector<Observation> m_observations;
 };

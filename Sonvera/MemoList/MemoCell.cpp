@@ -1,0 +1,128 @@
+#include "Sonvera/MemoList/MemoCell.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
+#include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/ObservationAdaptor.h"
+#include "SonveraShared/Model/TagList.h"
+
+#include <QStyle>
+
+namespace {
+constexpr int MarkSize = 16, MarkGap = 10;
+// Of the lines, from the row's middle.
+constexpr double TitleOffset = -9, DetailOffset = 10.5;
+
+QString dayText(Date date) {
+    static const DatePattern pattern =
+        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
+    return pattern.text(date);
+}
+} // namespace
+
+void MemoCell::setRecording(const Recording::Pointer &recording) {
+    if (recording != m_recording) {
+        delete std::exchange(m_follower, nullptr);
+        m_recording = recording;
+        if (recording) {
+            m_follower = new QObject(this);
+            for (const QString &key : {Recording::titleKey, Recording::dateKey, Recording::durationKey,
+                     Recording::tagsKey, Recording::starKey, Recording::downloadedKey,
+                     Recording::reminderDateKey, Recording::reminderActiveKey, Recording::totalProgressKey})
+                observeFor(
+                    m_follower, recording, key, [this](const Change &) { show(); }, 0);
+        }
+    }
+    show();
+}
+
+void MemoCell::setRole(Role role) {
+    if (std::exchange(m_role, role) == role)
+        return;
+    setMarked(role == Role::Loaded);
+    setRed(role == Role::Recording);
+    show();
+}
+
+void MemoCell::setRecordedSeconds(double seconds) {
+    if (std::exchange(m_recordedSeconds, qint64(seconds)) != qint64(seconds))
+        show();
+}
+
+void MemoCell::prepareForReuse() {
+    TableViewCell::prepareForReuse();
+    setRecording(nullptr);
+}
+
+void MemoCell::show() {
+    if (!m_recording) {
+        if (m_ring)
+            m_ring->setProgress(nullptr);
+        return;
+    }
+    const bool isRecording = m_role == Role::Recording;
+    const QString tags = TagList::descriptionForStringWithTags(m_recording->tags());
+    QStringList details;
+    if (isRecording)
+        details << localizedText(QStringLiteral("MemoRow-Recording"));
+    else if (const auto date = m_recording->date())
+        details << dayText(*date);
+    details << NumberText::playingTime(isRecording ? double(m_recordedSeconds) : m_recording->duration());
+    if (!isRecording && !tags.isEmpty())
+        details << tags;
+    setText(m_recording->title());
+    setDetailText(details.join(QStringLiteral(" · ")));
+
+    m_marks.clear();
+    QStringList spoken{m_recording->title()};
+    spoken << details;
+    if (isRecording) {
+        m_marks << Mark{QStringLiteral("mic-fill"), Theme::Color::RedText};
+    } else {
+        const auto add = [&](bool has, const char *icon, Theme::Color color, const QString &words) {
+            if (!has)
+                return;
+            m_marks << Mark{QString::fromLatin1(icon), color};
+            spoken << localizedText(words);
+        };
+        add(m_recording->star() != 0, "star-fill", Theme::Color::Star, QStringLiteral("MemoRow-Starred"));
+        add(m_recording->isReminderActive(), "bell-fill", Theme::Color::SecondaryLabel,
+            QStringLiteral("MemoRow-ReminderDue"));
+        add(m_recording->downloaded(), "send-check", Theme::Color::SecondaryLabel,
+            QStringLiteral("MemoRow-Sent"));
+    }
+    setAccessibleName(spoken.join(QStringLiteral(", ")));
+
+    const auto progress = m_recording->totalProgress();
+    if (progress && !m_ring) {
+        m_ring = new KTUICircularProgressView;
+        setAccessoryView(m_ring);
+    }
+    if (m_ring) {
+        m_ring->setProgress(progress);
+        m_ring->setVisible(bool(progress));
+        // The lines may be longer without it.
+        update();
+    }
+}
+
+void MemoCell::paintContent(QPainter &painter, const QRect &content) {
+    QRectF rest = content;
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    for (auto mark = m_marks.crbegin(); mark != m_marks.crend(); ++mark) {
+        const double x = isMirrored ? rest.left() : rest.right() - MarkSize;
+        Icon::draw(painter, mark->icon, {x, rest.center().y() - MarkSize / 2.0, MarkSize, MarkSize},
+            Theme::color(mark->color));
+        isMirrored ? rest.setLeft(x + MarkSize + MarkGap) : rest.setRight(x - MarkGap);
+    }
+    const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
+    const bool isRecording = m_role == Role::Recording;
+    drawText(painter, rest.translated(0, TitleOffset), text(), Theme::font(Theme::TextStyle::Value),
+        textColor(), side);
+    drawText(painter, rest.translated(0, DetailOffset), detailText(),
+        isRecording ? Theme::font(13, QFont::DemiBold) : Theme::font(Theme::TextStyle::Footnote),
+        Theme::color(isRecording ? Theme::Color::RedText : Theme::Color::SecondaryLabel), side);
+}

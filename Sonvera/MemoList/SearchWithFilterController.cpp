@@ -1,0 +1,143 @@
+#include "Sonvera/MemoList/SearchWithFilterController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Predicate.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/TagList.h"
+
+namespace {
+
+/// Searches aren't among the running operations that the user looks at.
+constexpr quint64 SearchTag = 0x53656172;
+
+const std::shared_ptr<DispatchQueue> &searchQueue() {
+    static const auto queue = DispatchQueue::serial(QStringLiteral("Memo search"));
+    return queue;
+}
+
+QString folded(const QString &text) {
+    return foldedText(text, IgnoreCase | IgnoreDiacritics);
+}
+
+QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingListWithDBStorage> &list,
+    const TagList::Search &search, int scope, const KTNSProgress::Pointer &progress) {
+    const QString text = folded(search.text.trimmed());
+    QSet<QString> uids;
+    if (!text.isEmpty() && scope != SearchWithFilterController::Titles && list)
+        uids = list->recordingUIDsContainingText(
+            search.text.trimmed(), KTNSProgress::progressWithParent(progress));
+    QVariantList found;
+    for (const QVariant &element : elements) {
+        if (progress->isCanceled())
+            return {};
+        const auto recording = objectOf<Recording>(element);
+        if (!search.tags.isEmpty() && !TagList::stringContainsTags(recording->tags(), search.tags))
+            continue;
+        const bool hasTitle = scope != SearchWithFilterController::Texts &&
+                              (text.isEmpty() || folded(recording->title()).contains(text));
+        if (text.isEmpty() || hasTitle || uids.contains(recording->uid()))
+            found << element;
+    }
+    return found;
+}
+
+} // namespace
+
+void SearchWithFilterController::init(const RecordingList::Pointer &list, Handler handler) {
+    m_list = list;
+    m_handler = std::move(handler);
+}
+
+SearchWithFilterController::~SearchWithFilterController() {
+    if (m_progress)
+        m_progress->cancel();
+}
+
+KTUIAdvancedSearchBar *SearchWithFilterController::makeSearchBar() {
+    m_bar = new KTUIAdvancedSearchBar;
+    m_bar->setPlaceholder(localizedText(QStringLiteral("Search")));
+    m_bar->setScopeTitles({localizedText(QStringLiteral("SearchScope-All")),
+        localizedText(QStringLiteral("SearchScope-Titles")),
+        localizedText(QStringLiteral("SearchScope-Texts"))});
+    auto *filter = Button::withIcon(QStringLiteral("funnel"), localizedText(QStringLiteral("FilterByTag")));
+    filter->setIconSize(16);
+    filter->addHandler(Control::PrimaryAction, [this] { chooseTag(); });
+    observeFor(filter, TagList::sharedList(), TagList::countKey,
+        [filter](const Change &) { filter->setEnabled(TagList::sharedList()->count() > 0); });
+    m_bar->setRightButton(filter);
+    m_bar->setShowsRightButton(true);
+    m_bar->setDelegate(sharedFrom(this));
+    return m_bar;
+}
+
+void SearchWithFilterController::setText(const QString &text) {
+    m_bar->setText(text);
+    search();
+}
+
+void SearchWithFilterController::search() {
+    if (m_progress)
+        m_progress->cancel();
+    m_progress = nullptr;
+    const TagList::Search search = TagList::scannString(m_bar->text());
+    const bool isActive = !m_bar->text().trimmed().isEmpty();
+    if (std::exchange(m_isActive, isActive) != isActive) {
+        m_bar->setShowsScopes(isActive);
+        if (m_layoutHandler)
+            m_layoutHandler();
+        if (!isActive)
+            m_handler({});
+    }
+    if (!isActive)
+        return;
+    m_progress = KTNSProgress::progress();
+    m_progress->setTag(SearchTag);
+    searchQueue()->async([self = std::weak_ptr(sharedFrom(this)), elements = m_list->array(),
+                             list = std::dynamic_pointer_cast<RecordingListWithDBStorage>(m_list), search,
+                             scope = m_bar->selectedScope(), progress = m_progress] {
+        if (progress->isCanceled())
+            return;
+        const QVariantList found = find(elements, list, search, scope, progress);
+        MainLoop::shared().post([self, found, progress] {
+            const auto controller = self.lock();
+            if (!controller || controller->m_progress != progress)
+                return;
+            controller->m_progress = nullptr;
+            controller->m_handler(found);
+        });
+    });
+}
+
+// The filter
+
+void SearchWithFilterController::chooseTag() {
+    auto *screens = RootScreens::shared();
+    if (!screens)
+        return;
+    const auto selector = make<KTUIValueSelectorController>();
+    selector->setTitle(localizedText(QStringLiteral("FilterByTag")));
+    QVariantList tags;
+    for (const QString &tag : TagList::sharedList()->tags())
+        tags << tag;
+    selector->setValues(tags);
+    selector->setShowsCancelButton(true);
+    selector->setDelegate(sharedFrom(this));
+    screens->presentViewController(selector, true, {.view = m_bar->rightButton()});
+}
+
+void SearchWithFilterController::valueSelectorControllerDidSelectValue(
+    KTUIValueSelectorController *selector, const QVariant &value) {
+    selector->disappear();
+    const QString tag = TagList::searchStringForTag(value.toString());
+    const QString text = m_bar->text().trimmed();
+    setText(text.isEmpty() ? tag + u' ' : text + u' ' + tag + u' ');
+    m_bar->searchTextField()->setFocus(Qt::OtherFocusReason);
+}
+
+void SearchWithFilterController::valueSelectorControllerDidCancel(KTUIValueSelectorController *selector) {
+    selector->disappear();
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controls/KTUIAdvancedSearchBar.h"
+#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorController.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+/// The memo list's search: the bar with its scopes and its filter of tags, and the search itself, which runs
+/// beside the main thread. Main thread only.
+class SearchWithFilterController : public Object,
+                                   public SearchBarDelegate,
+                                   public KTUIValueSelectorControllerDelegate {
+public:
+    enum Scope { All, Titles, Texts };
+    /// Memos that were found, in the list's order; nothing when the search has ended.
+    using Handler = std::function<void(const std::optional<QVariantList> &)>;
+
+    void init(const RecordingList::Pointer &list, Handler handler);
+    ~SearchWithFilterController() override;
+
+    /// Whoever shows it owns it.
+    KTUIAdvancedSearchBar *makeSearchBar();
+    /// Called when the bar has become higher or lower.
+    void setLayoutHandler(std::function<void()> handler) { m_layoutHandler = std::move(handler); }
+    KTUIAdvancedSearchBar *searchBar() const { return m_bar; }
+    bool isActive() const { return m_isActive; }
+    void setText(const QString &text);
+    /// Anew, because memos have changed. A search that runs goes no further.
+    void search();
+
+    void searchBarTextDidChange(SearchBar *, const QString &) override { search(); }
+    void searchBarSelectedScopeDidChange(SearchBar *, int) override { search(); }
+    void searchBarCancel(SearchBar *) override { search(); }
+
+    void valueSelectorControllerDidSelectValue(
+        KTUIValueSelectorController *selector, const QVariant &value) override;
+    void valueSelectorControllerDidCancel(KTUIValueSelectorController *selector) override;
+
+private:
+    void chooseTag();
+
+    RecordingList::Pointer m_list;
+    Handler m_handler;
+    std::function<void()> m_layoutHandler;
+    QPointer<KTUIAdvancedSearchBar> m_bar;
+    KTNSProgress::Pointer m_progress;
+    Observation m_tagsObservation;
+    bool m_isActive = false;
+};
