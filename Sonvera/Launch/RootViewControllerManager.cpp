@@ -10,7 +10,7 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-/// A memo as the settings want new ones.
+/// The screen that shows it sets what else the settings say of new memos.
 Recording::Pointer newRecording(RecordingList &list) {
     // A title may count the memos: this one is in the total, and the next one of today comes after it.
     UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
@@ -18,11 +18,6 @@ Recording::Pointer newRecording(RecordingList &list) {
     if (!recording)
         return nullptr;
     UserDefaults::incrementCreatedRecordingsDailyCount();
-    recording->setSampleRate(
-        Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
-    recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
-    if (const double seconds = UserDefaults::defaultRecordingReminderDescription().toDouble(); seconds > 0)
-        recording->setReminderDate(Date::now().addingSeconds(seconds));
     const QString format = UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
     recording->setFileName(Recording::uniqueFileNameWithExtension(format, recording->title()), false);
     list.addRecording(recording);

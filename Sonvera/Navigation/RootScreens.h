@@ -26,7 +26,7 @@ public:
 
     // Memos
 
-    /// Makes a memo in the list, as the settings want new ones, and shows it, ready to be recorded into. Null
+    /// Makes a memo in the list and shows it, ready to be recorded into. Null
     /// when it can't be made; while the program is still reading its memos, it's made soon.
     virtual Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) = 0;
     virtual void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool startsPlaying) = 0;

@@ -63,13 +63,11 @@ TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
 TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {
     EXPECT_FALSE(screens->presentNewRecordingAndStartRecording(true)) << "the memos aren't there yet";
     EXPECT_EQ(model.list->count(), 0);
-    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
     screens->memosDidLoad();
-    UserDefaults::setDefaultRecordingReminderDescription({});
     ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
     const auto memo = model.coordinator->recording();
     EXPECT_EQ(memo, model.list->recordingAtIndex(0));
-    EXPECT_TRUE(memo->reminderDate());
+    EXPECT_EQ(memo->format(), UserDefaults::isCompressNewRecordings() ? u"m4a" : u"wav");
     EXPECT_FALSE(screens->isRecordingControllerHidden());
     for (const int width : {390, 1200, 390}) {
         resize(width);
