@@ -1,8 +1,8 @@
+#include "Tests/Scenes/SampleMemos.h"
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
-#include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
@@ -58,9 +58,7 @@ const Scene coordinated("selector-coordinated", [](Stage &stage) {
 });
 
 const Scene devices("selector-devices", [](Stage &stage) {
-    static const auto simulated = std::make_shared<SimulatedAudioDevices>();
-    static const auto session = make<AudioSession>(simulated);
-    AudioSession::setShared(session);
+    const auto simulated = SampleMemos::fresh().devices;
     registerAudioDeviceSelector();
     simulated->plug(
         AudioDevices::Direction::Input, {.type = AudioPortType::Usb, .uid = "desk", .name = "Desk"});

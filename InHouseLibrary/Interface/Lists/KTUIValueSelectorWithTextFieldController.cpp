@@ -79,6 +79,12 @@ void Selector::confirmSelectedValue() {
     KTUIValueSelectorController::confirmSelectedValue();
 }
 
+void Selector::cancel() {
+    // The end of editing may still change the list.
+    textField()->endEditing();
+    KTUIValueSelectorController::cancel();
+}
+
 int Selector::numberOfRows(TableView *table, int section) {
     return section == 0 ? 1 : KTUIValueSelectorController::numberOfRows(table, section);
 }

@@ -17,6 +17,7 @@ public:
     TextField *textField();
     QVariant selectedValue() override { return text(); }
     void confirmSelectedValue() override;
+    void cancel() override;
 
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;

@@ -1,0 +1,103 @@
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "SonveraShared/Model/TagList.h"
+
+namespace {
+
+constexpr QSize SheetSize(540, 480);
+constexpr int TitleCount = 20;
+
+class TitleSheet : public KTUIValueSelectorWithTextFieldController {
+public:
+    void init(const Recording::Pointer &recording) {
+        m_recording = recording;
+        setTitle(localizedText(QStringLiteral("RecordingIdName")));
+        setMaxNumberOfValuesInUserDefaults(TitleCount);
+        setUserDefaultsKeyForValues(QStringLiteral("RecordingTitles"));
+        setText(recording->title());
+    }
+    void valueSelectorControllerDidSelectValue(
+        KTUIValueSelectorController *, const QVariant &value) override {
+        const QString title = value.toString().trimmed();
+        if (!title.isEmpty() && title != m_recording->title()) {
+            m_recording->setTitle(title);
+            m_recording->commit();
+        }
+        disappear();
+    }
+
+private:
+    Recording::Pointer m_recording;
+};
+
+class TagsSheet : public KTUIMultipleTextSelectorViewController {
+public:
+    void init(const Recording::Pointer &recording) {
+        m_recording = recording;
+        m_before = TagList::tagsFromString(recording->tags()).value_or(QStringList());
+        m_known = TagList::sharedList()->tags();
+        setTitle(localizedText(QStringLiteral("Tags")));
+        setValues(QVariant(m_known).toList());
+        setItems(m_before);
+    }
+    void valueSelectorControllerDidSelectValue(
+        KTUIValueSelectorController *, const QVariant &value) override {
+        QStringList tags;
+        for (const QString &tag : value.toStringList())
+            tags << tag.trimmed();
+        tags.removeDuplicates();
+        if (tags != m_before) {
+            m_recording->setTags(TagList::stringFromTags(tags));
+            m_recording->commit();
+        }
+        disappear();
+    }
+    void saveValuesAndTitlesToUserDefaultsIfNeeded() override {
+        if (!isDirty())
+            return;
+        QStringList tags;
+        for (const QVariant &value : values())
+            tags << value.toString().trimmed();
+        // Memos that came meanwhile may have brought others.
+        for (const QString &tag : TagList::sharedList()->tags()) {
+            if (!m_known.contains(tag))
+                tags << tag;
+        }
+        tags.removeDuplicates();
+        m_known = tags;
+        TagList::sharedList()->setTags(tags);
+        setValues(QVariant(tags).toList());
+    }
+
+private:
+    Recording::Pointer m_recording;
+    QStringList m_before, m_known;
+};
+
+void show(const std::shared_ptr<ViewController> &presenter,
+    const std::shared_ptr<KTUIValueSelectorController> &sheet) {
+    sheet->setDelegate(sheet);
+    const auto around = make<NavigationController>(sheet);
+    around->setPreferredContentSize(SheetSize);
+    around->presentation()->addEndHandler([weak = std::weak_ptr(sheet)](Presentation::End how) {
+        const auto sheet = weak.lock();
+        if (sheet && how != Presentation::End::Answered)
+            sheet->confirmSelectedValue();
+    });
+    presenter->present(around);
+}
+
+} // namespace
+
+void presentTitleSheet(
+    const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
+    show(presenter, make<TitleSheet>(recording));
+}
+
+void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
+    show(presenter, make<TagsSheet>(recording));
+}

@@ -1,0 +1,92 @@
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+
+#include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/InterfaceTest.h"
+
+namespace {
+
+class SheetsTest : public InterfaceTest {
+protected:
+    SheetsTest() { window->setRootViewController(root); }
+
+    enum class Ending { Done, SwipedAway, Escape, WindowClosed };
+    /// Types into the sheet that stands, and leaves it.
+    void typeAndEnd(const QString &text, Ending ending) {
+        settle();
+        auto *field = dynamic_cast<TextField *>(QApplication::focusWidget());
+        ASSERT_TRUE(field);
+        QTest::keyClicks(field, text);
+        const auto sheet = std::dynamic_pointer_cast<NavigationController>(root->presentedViewController());
+        switch (ending) {
+        case Ending::Done:
+            sheet->topViewController()->navigationItem()->rightItems().at(0)->perform();
+            break;
+        case Ending::SwipedAway:
+            sheet->presentation()->endByUser();
+            break;
+        case Ending::Escape:
+            QTest::keyClick(field, Qt::Key_Escape);
+            break;
+        case Ending::WindowClosed:
+            window->close();
+            break;
+        }
+        settle();
+        EXPECT_FALSE(root->presentedViewController());
+        window->show();
+    }
+
+    Recording::Pointer memo = make<Recording>(RecordingRow{.title = "Talk", .tags = "\"b\", \"a\""},
+        RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
+    std::shared_ptr<ViewController> root = make<ViewController>();
+};
+
+TEST_F(SheetsTest, OnlyCancellingLosesWhatWasEntered) {
+    const struct {
+        Ending ending;
+        bool isTaken;
+    } cases[] = {{Ending::Done, true}, {Ending::SwipedAway, true}, {Ending::Escape, false},
+        {Ending::WindowClosed, true}};
+    for (const auto &[ending, isTaken] : cases) {
+        SCOPED_TRACE(int(ending));
+        memo->setTitle("Talk");
+        memo->setTags("\"b\", \"a\"");
+        UserDefaults::setSuggestedTitles({"Old"});
+        TagList::sharedList()->setTags({"a", "b"});
+
+        presentTitleSheet(root, memo);
+        typeAndEnd(" 2", ending);
+        EXPECT_EQ(memo->title(), isTaken ? "Talk 2" : "Talk");
+        EXPECT_EQ(
+            UserDefaults::suggestedTitles(), isTaken ? (QStringList{"Talk 2", "Old"}) : QStringList{"Old"});
+
+        presentTagsSheet(root, memo);
+        typeAndEnd("new", ending);
+        EXPECT_EQ(memo->tags(), isTaken ? "\"b\", \"a\", \"new\"" : "\"b\", \"a\"");
+        EXPECT_EQ(TagList::sharedList()->tags(),
+            isTaken ? (QStringList{"new", "a", "b"}) : (QStringList{"a", "b"}));
+    }
+}
+
+TEST_F(SheetsTest, AnEmptyTitleChangesNothing) {
+    presentTitleSheet(root, memo);
+    settle();
+    dynamic_cast<TextField *>(QApplication::focusWidget())->setText({});
+    typeAndEnd(" ", Ending::Done);
+    EXPECT_EQ(memo->title(), "Talk");
+}
+
+TEST_F(SheetsTest, TagsThatComeMeanwhileStay) {
+    TagList::sharedList()->setTags({"a"});
+    presentTagsSheet(root, memo);
+    settle();
+    TagList::sharedList()->persistTagsToAllTags({"imported"});
+    typeAndEnd("new", Ending::Done);
+    EXPECT_EQ(TagList::sharedList()->tags(), (QStringList{"new", "a", "imported"}));
+}
+
+} // namespace
