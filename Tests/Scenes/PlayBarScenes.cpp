@@ -1,6 +1,7 @@
 #include "Tests/Scenes/SampleMemos.h"
 #include "Tests/Scenes/Scene.h"
 
+#include "Platform/Interface/Button.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBar.h"
@@ -61,5 +62,17 @@ const Scene nothing("playbar-nothing", [](Stage &stage) {
     UserDefaults::setShowStartupTips(false);
     showBar(stage, memos);
 });
+
+const Scene speed(
+    "playbar-speed",
+    [](Stage &stage) {
+        auto &memos = SampleMemos::fresh();
+        UserDefaults::setShowStartupTips(false);
+        standInInterview(memos);
+        for (auto *child : showBar(stage, memos)->findChildren<QWidget *>())
+            if (auto *button = dynamic_cast<Button *>(child); button && button->currentTitle() == "1×")
+                button->activate();
+    },
+    Scene::Desktop);
 
 } // namespace
