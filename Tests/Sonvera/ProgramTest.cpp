@@ -1,10 +1,18 @@
+#include "Tests/Support/PulseServer.h"
+
 #include <QFileInfo>
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include <csignal>
+#include <unistd.h>
 
 namespace {
 // The program lies beside its tests.
+QString programPath() {
+    return QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_qs)).absolutePath() + u"/Sonvera"_qs;
+}
+
 void start(QProcess &process, const QString &platform, const QStringList &arguments = {}) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     for (const char *name : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"})
@@ -12,8 +20,7 @@ void start(QProcess &process, const QString &platform, const QStringList &argume
     if (!platform.isEmpty())
         environment.insert(u"QT_QPA_PLATFORM"_qs, platform);
     process.setProcessEnvironment(environment);
-    process.start(
-        QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_qs)).absolutePath() + u"/Sonvera"_qs, arguments);
+    process.start(programPath(), arguments);
     ASSERT_TRUE(process.waitForStarted());
 }
 } // namespace
@@ -39,4 +46,105 @@ TEST(Program, ASecondStartReachesTheFirstAndEnds) {
     ASSERT_TRUE(first.waitForFinished());
     EXPECT_EQ(first.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(first.exitCode(), 0);
+}
+
+namespace {
+/// Finds things of the running program by what a screen reader says of them: presses one, or waits until one
+/// is there.
+const char user[] = R"(
+import sys, time, pyatspi
+
+def things(item):
+    yield item
+    for index in range(item.childCount):
+        child = item.getChildAtIndex(index)
+        if child and child.getState().contains(pyatspi.STATE_SHOWING):
+            yield from things(child)
+
+def find(fits):
+    for attempt in range(600):
+        for application in pyatspi.Registry.getDesktop(0):
+            if application and application.name == "Sonvera":
+                for item in things(application[0]):
+                    if item.getState().contains(pyatspi.STATE_ENABLED) and fits(item):
+                        return item
+        time.sleep(0.05)
+    sys.exit("It isn't there.")
+
+for step in sys.argv[1:]:
+    verb, text = step.split(" ", 1)
+    print(step, file=sys.stderr)
+    if verb == "press":
+        find(lambda item: item.name == text).queryAction().doAction(0)
+    elif verb == "see":
+        find(lambda item: text in item.name)
+    elif verb == "memos":
+        find(lambda item: item.name == "Memos" and item.getRole() == pyatspi.ROLE_LIST and
+             [memo.name.rsplit(", ", 1)[1] >= "0:01" for memo in item] == [True] * int(text))
+)";
+
+/// A display, a bus and a sound server for one user of the program.
+class Desktop {
+public:
+    Desktop() {
+        int numbers[2];
+        EXPECT_EQ(pipe(numbers), 0);
+        m_display.setStandardOutputFile(QProcess::nullDevice());
+        m_display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-screen"_qs, u"0"_qs,
+                                        u"1280x900x24"_qs, u"-nolisten"_qs, u"tcp"_qs});
+        EXPECT_TRUE(m_display.waitForStarted());
+        close(numbers[1]);
+        char number[16] = {};
+        EXPECT_GT(read(numbers[0], number, sizeof number - 1), 0);
+        close(numbers[0]);
+        // The accessibility bus has its place there, too.
+        environment.insert(u"XDG_RUNTIME_DIR"_qs, m_folder.path());
+        m_bus.setProcessEnvironment(environment);
+        m_bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
+        EXPECT_TRUE(m_bus.waitForReadyRead());
+        m_sound.start();
+        environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
+        environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
+        environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(m_sound.address()));
+        environment.insert(u"QT_QPA_PLATFORM"_qs, u"xcb"_qs);
+        environment.insert(u"QT_LINUX_ACCESSIBILITY_ALWAYS_ON"_qs, u"1"_qs);
+        environment.remove(u"WAYLAND_DISPLAY"_qs);
+    }
+    ~Desktop() {
+        for (QProcess *process : {&m_bus, &m_display}) {
+            process->terminate();
+            process->waitForFinished();
+        }
+    }
+    void use(const QStringList &steps) const {
+        QProcess python;
+        python.setProcessEnvironment(environment);
+        python.start(u"/usr/bin/python3"_qs, QStringList{u"-c"_qs, QString::fromUtf8(user)} + steps);
+        EXPECT_TRUE(python.waitForFinished(60'000));
+        EXPECT_EQ(python.exitCode(), 0) << python.readAllStandardError().constData();
+    }
+
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+
+private:
+    const QTemporaryDir m_folder;
+    QProcess m_display, m_bus;
+    PulseServer m_sound;
+};
+} // namespace
+
+TEST(Program, KeepsWhatItsUserRecords) {
+    const Desktop desktop;
+    const auto run = [&](const QStringList &steps, int signal) {
+        QProcess program;
+        program.setProcessEnvironment(desktop.environment);
+        program.start(programPath(), QStringList());
+        EXPECT_TRUE(program.waitForStarted());
+        desktop.use(steps);
+        ::kill(pid_t(program.processId()), signal);
+        EXPECT_TRUE(program.waitForFinished());
+    };
+    run({u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs}, SIGTERM);
+    run({u"memos 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);
+    run({u"memos 2"_qs}, SIGTERM);
 }
