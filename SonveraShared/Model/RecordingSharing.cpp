@@ -180,7 +180,11 @@ QStringList Recording::updateInfoUsingRecording(const Pointer &other) {
     };
     add(mergeBookmarks(*other->bookmarks()), QStringLiteral("Bookmarks"));
     add(title() == other->title(), QStringLiteral("RecordingIdName"));
-    add(date() == other->date(), QStringLiteral("RecordingIdDate"));
+    // Files keep milliseconds.
+    const auto one = date(), another = other->date();
+    const bool isSameDate =
+        one && another ? std::abs(one->secondsSince(*another)) < 0.001 : one == another;
+    add(isSameDate, QStringLiteral("RecordingIdDate"));
     add(downloaded() == other->downloaded(), QStringLiteral("RecordingIdDownloaded"));
     add(star() == other->star(), QStringLiteral("RecordingIdStar"));
     add(reminderDate() == other->reminderDate(), QStringLiteral("RecordingIdReminder"));
