@@ -8,6 +8,7 @@
 #include "Platform/Linux/SingleInstance.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
+#include "Sonvera/Settings/SettingsHelper.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -63,6 +64,7 @@ int main(int argc, char **argv) {
     // Before the general library reads a setting whose default the description gives.
     UserDefaults::standardUserDefaults();
     registerQuillar();
+    registerSettingsScreens();
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
     Theme::followDesktop();

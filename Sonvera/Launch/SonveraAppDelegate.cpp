@@ -5,7 +5,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -114,6 +114,7 @@ void SonveraAppDelegate::updateInBackground() {
 // Life cycle
 
 void SonveraAppDelegate::applySettings() {
+    KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers();
     KTNSFileManagerTrash::defaultManager()->setTrashEnabled(UserDefaults::isTrashcanEnabled());
     m_coordinator->setActionAtPlaybackEnd(
         RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
@@ -122,7 +123,6 @@ void SonveraAppDelegate::applySettings() {
 }
 
 void SonveraAppDelegate::settingsDidChange() {
-    m_list->setUseiCloud(UserDefaults::isUseiCloud());
     applySettings();
     m_list->updateAndAddRecordingsForReferenceLocations();
 }

@@ -359,11 +359,8 @@ void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &) {
     if (!m_defaults)
         m_defaults = std::make_shared<QVariantMap>();
     const QString key = setting.value(QStringLiteral("Key")).toString();
-    if (!m_defaults->contains(key)) {
-        if (const QVariant stored = Defaults::standard().value(key); stored.isValid())
-            m_defaults->insert(key, stored);
-    }
-    const QVariant value = m_defaults->value(key);
+    const QVariant value =
+        m_defaults->contains(key) ? m_defaults->value(key) : Defaults::standard().value(key);
     setIndexForSelectedValue(value.isValid() ? m_values.indexOf(value) : NotFound);
     setDelegate(sharedFrom(this));
 }

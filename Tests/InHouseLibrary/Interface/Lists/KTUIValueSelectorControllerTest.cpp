@@ -181,7 +181,8 @@ TEST_F(ValueSelectorTest, ASettingsEntryIsEditedAmongTheSettings) {
     selector->editSetting(entry, nullptr);
     show();
     EXPECT_EQ(rows(), "Low High*");
-    EXPECT_EQ(settings->value("Quality"), 2);
+    // Shown is not changed.
+    EXPECT_TRUE(settings->isEmpty());
     click(0);
     EXPECT_EQ(settings->value("Quality"), 0);
     EXPECT_EQ(defaults.value("Quality"), 2);

@@ -1,0 +1,172 @@
+#include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
+#include "InHouseLibrary/Interface/Settings/KTUILogViewController.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Optional/MailComposer.h"
+#include "Platform/Settings/Defaults.h"
+
+#include <limits>
+
+namespace {
+
+using Words = SettingsDescriptionWords;
+const QString logsClass = QStringLiteral("KTUILogsViewController");
+const QString logClass = QStringLiteral("KTUILogViewController");
+const QString mailComposerClass = QStringLiteral("MailComposer");
+constexpr qint64 highLevel = std::numeric_limits<qint64>::max();
+
+bool hasLogFile(const QString &identifier) {
+    const auto file = KTNSLogger::loggerForIdentifier(identifier)->firstFileDestination();
+    return file && FileManager::defaultManager().fileExists(file->URL().path());
+}
+
+class LogsHelper : public KTUISettingsHelper {
+public:
+    void init() {
+        addAction(QStringLiteral("deleteLogs"), [](const Call &) { deleteLogs(); });
+        addAction(QStringLiteral("sendLogs"), sendLogs);
+        addMethod(QStringLiteral("EMailAvailable"),
+            [](const Call &) { return ClassRegistry::shared().contains(mailComposerClass); });
+    }
+
+private:
+    static void deleteLogs() {
+        DispatchQueue::global()->async([] {
+            auto &files = FileManager::defaultManager();
+            const QString folder = KTNSLoggerDestinationFile::defaultURLForLogs().path();
+            files.removeItem(folder);
+            files.createFolder(folder, true);
+            KTNSLogger::resetAllLoggers();
+        });
+    }
+
+    static void sendLogs(const Call &call) {
+        const QPointer cell(call.cell);
+        if (cell)
+            cell->setType(KTUIDetailTableViewCell::Type::Activity);
+        DispatchQueue::global()->async([cell] {
+            const QString folder = KTNSLoggerDestinationFile::defaultURLForLogs().path();
+            QStringList paths = FileManager::defaultManager().contentsOfFolder(folder);
+            paths.sort();
+            for (QString &path : paths)
+                path.prepend(folder + u'/');
+            MainLoop::shared().post([cell, paths] {
+                const auto stopWaiting = [cell] {
+                    if (cell)
+                        cell->setType(KTUIDetailTableViewCell::Type::Plain);
+                };
+                if (const auto composer = ClassRegistry::shared().make<MailComposer>(mailComposerClass))
+                    composer->composeMail(paths, stopWaiting);
+                else
+                    stopWaiting();
+            });
+        });
+    }
+};
+
+} // namespace
+
+void KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers() {
+    // Opens files, one set of choices after the other.
+    static const auto queue = DispatchQueue::serial(QStringLiteral("Logging settings"));
+    queue->async([] {
+        const QVariantMap description = settingsDescriptionFromFile(defaultSettingsFileName());
+        updateLoggingForIdentifiers(identifiersFromSettingsDescription(
+            description.value(Words::BaseKeyPreferenceSpecifiers).toList()));
+    });
+}
+
+QStringList KTUILogsViewController::identifiersFromSettingsDescription(const QVariantList &entries) {
+    QStringList identifiers;
+    for (const QVariant &element : entries) {
+        const QVariantMap entry = element.toMap();
+        if (entry.value(Words::KeyChildPaneClass) == logsClass)
+            identifiers << entry.value(KTUILogsViewControllerKeyLogIdentifiers).toStringList();
+    }
+    if (identifiers.isEmpty())
+        assertionFailure(QStringLiteral("Did not find any identifiers from settings description"));
+    return identifiers;
+}
+
+void KTUILogsViewController::updateLoggingForIdentifiers(const QStringList &identifiers) {
+    const Defaults &store = Defaults::standard();
+    const qint64 level = store.integer(KTUILogsViewControllerUserDefaultsKeyLoggingLevel);
+    if (level == 0)
+        return;
+    for (const QString &identifier : identifiers) {
+        const bool isOn = store.boolean(KTUILogsViewControllerUserDefaultsKeyLogBaseKey + identifier);
+        const auto logger = KTNSLogger::loggerForIdentifier(identifier);
+        logger->setLoggingToFile(isOn);
+        logger->setLevel(isOn ? level : 1);
+    }
+}
+
+QVariantList KTUILogsViewController::settingsDescriptionForTitles(
+    const QStringList &givenTitles, const QStringList &identifiers) {
+    const QStringList &titles = givenTitles.isEmpty() ? identifiers : givenTitles;
+    if (titles.size() != identifiers.size())
+        assertionFailure(QStringLiteral("Expected same number of titles and values"));
+
+    QVariantList entries, files;
+    for (qsizetype i = 0; i < identifiers.size(); ++i) {
+        entries << QVariantMap{{Words::KeyType, Words::CellTypeToggleSwitchSpecifier},
+            {Words::KeyTitle, titles[i]},
+            {Words::KeyKey, KTUILogsViewControllerUserDefaultsKeyLogBaseKey + identifiers[i]},
+            {Words::KeyDefaultValue, false}};
+        if (hasLogFile(identifiers[i]))
+            files << QVariantMap{{Words::KeyType, Words::CellTypeViewControllerSpecifier},
+                {Words::KeyTitle, titles[i]}, {Words::KeyKey, identifiers[i]},
+                {Words::KeyChildPaneClass, logClass}};
+    }
+    const QVariantMap group{{Words::KeyType, Words::CellTypeGroupSpecifier}};
+    if (files.isEmpty()) {
+        QVariantMap empty = group;
+        empty[Words::KeyGroupFooterText] = localizedText(QStringLiteral("IsEmpty"));
+        files << empty;
+    }
+    entries << group
+            << QVariantMap{{Words::KeyType, Words::CellTypeMultiValueSpecifier},
+                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-LoggingLevel"))},
+                   {Words::KeyKey, KTUILogsViewControllerUserDefaultsKeyLoggingLevel},
+                   {Words::KeyDefaultValue, highLevel},
+                   {Words::KeyMultiValueTitles,
+                       QVariantList{localizedText(QStringLiteral("Setting-Value-LoggingLevelNone")),
+                           localizedText(QStringLiteral("Setting-Value-LoggingLevelLow")),
+                           localizedText(QStringLiteral("Setting-Value-LoggingLevelHigh"))}},
+                   {Words::KeyMultiValueValues, QVariantList{qint64(1), qint64(3), highLevel}}}
+            << group
+            << QVariantMap{{Words::KeyType, Words::CellTypeChildPaneSpecifier},
+                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-ViewLogs"))},
+                   {Words::BaseKeyPreferenceSpecifiers, files}}
+            << QVariantMap{{Words::KeyType, Words::CellTypeButtonSpecifier},
+                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-DeleteLogs"))},
+                   {Words::KeyButtonSelector, QStringLiteral("deleteLogs:")}, {Words::KeyButtonConfirm, true}}
+            << QVariantMap{{Words::KeyType, Words::CellTypeButtonSpecifier},
+                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-SendLogs"))},
+                   {Words::KeyButtonSelector, QStringLiteral("sendLogs:")},
+                   {Words::KeyCondition, QStringLiteral("EMailAvailable")}};
+    return entries;
+}
+
+void KTUILogsViewController::editSetting(const QVariantMap &setting, const ObjectPointer &) {
+    m_identifiers = setting.value(KTUILogsViewControllerKeyLogIdentifiers).toStringList();
+    m_titles = setting.value(KTUILogsViewControllerKeyLogTitles).toStringList();
+    KTUISettingsViewController::editSetting(
+        {{Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-Logs"))},
+            {Words::KeyType, Words::CellTypeChildPaneSpecifier},
+            {Words::BaseKeyPreferenceSpecifiers, settingsDescriptionForTitles(m_titles, m_identifiers)}},
+        make<LogsHelper>());
+}
+
+void registerLogScreens() {
+    ClassRegistry::shared().add(
+        logsClass, [] { return make<KTUILogsViewController>(); }, KTUIControllerPurpose);
+    ClassRegistry::shared().add(
+        logClass, [] { return make<KTUILogViewController>(); }, KTUIControllerPurpose);
+}

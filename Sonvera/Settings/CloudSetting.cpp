@@ -1,0 +1,88 @@
+#include "Sonvera/Settings/CloudSetting.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+namespace {
+const QString cloudKey = QStringLiteral("UseiCloud");
+
+void use(bool isUsed) {
+    RecordingList::sharedRecordingList()->setUseiCloud(isUsed);
+    Recording::setUseiCloud(isUsed);
+}
+} // namespace
+
+void CloudSetting::init() {
+    m_observation = NotificationCenter::defaultCenter().addObserver(
+        kKTSettingsChangedNotification, [this](const Notification &notice) { settingsDidChange(notice); });
+}
+
+void CloudSetting::settingsDidChange(const Notification &notice) {
+    const auto keys = notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList();
+    if (m_isSetting || !keys.contains(cloudKey))
+        return;
+    if (UserDefaults::isUseiCloud())
+        moveMemos(true);
+    else
+        askWhereMemosGo();
+}
+
+void CloudSetting::moveMemos(bool intoCloud) {
+    // While they leave, no scan may bring them back.
+    if (!intoCloud)
+        use(false);
+    const auto progress = RecordingList::sharedRecordingList()->setRecordingsAreUbiquitous(intoCloud);
+    progress->setName(localizedText("Settings-CloudMoving"));
+    progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {
+        MainLoop::shared().post([self, intoCloud, ended] {
+            if (ended->isComplete()) {
+                use(intoCloud);
+                return;
+            }
+            self->setBack(!intoCloud);
+            ModelAlert{intoCloud ? localizedText("Settings-CloudOnFailed")
+                                 : localizedText("Settings-CloudOffFailed"),
+                ended->error().localizedDescription(), {}}
+                .present();
+        });
+    });
+}
+
+void CloudSetting::askWhereMemosGo() {
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle(localizedText("Settings-CloudOffQuestion"),
+        localizedText("Settings-CloudOffMessage"), Alert::Style::Alert);
+    const auto self = sharedFrom(this);
+    const auto isAnswered = std::make_shared<bool>(false);
+    alert->addActionWithTitle(localizedText("Settings-CloudBringBack"), AlertAction::Style::Default,
+        [self, isAnswered](const Alert::Action &) {
+            *isAnswered = true;
+            self->moveMemos(false);
+        });
+    alert->addActionWithTitle(localizedText("Settings-CloudLeaveThere"), AlertAction::Style::Default,
+        [isAnswered](const Alert::Action &) {
+            *isAnswered = true;
+            use(false);
+            RecordingList::sharedRecordingList()->removeUbiquitousRecordingsWithoutDeletingFiles();
+        });
+    alert->addCancelActionWithTitle();
+    // Also when the question could never be asked.
+    alert->setCompletionHandler([self, isAnswered](bool) {
+        if (!*isAnswered)
+            self->setBack(true);
+    });
+    alert->tryPresentInKeyWindow();
+}
+
+void CloudSetting::setBack(bool isUsed) {
+    UserDefaults::setUseiCloud(isUsed);
+    use(isUsed);
+    m_isSetting = true;
+    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, sharedFrom(this),
+        {{KTSettingsChangedNotificationKeyKeySet, QStringList{cloudKey}}});
+    m_isSetting = false;
+}

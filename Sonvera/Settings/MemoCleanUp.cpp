@@ -1,0 +1,91 @@
+#include "Sonvera/Settings/MemoCleanUp.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+
+#include <map>
+
+namespace {
+
+bool isAtRest(const Recording &recording) {
+    return recording.containsAudio() && !recording.containsSourceFileDescriptions() &&
+           !recording.hasReadPreventingProgress() && !recording.hasWritePreventingProgress();
+}
+
+bool haveSameSound(Recording &one, Recording &other) {
+    const Url first = one.coordinateReadingURLError(), second = other.coordinateReadingURLError();
+    return first && second && AudioFileConverter::audioContentsEqualAtURL(first, second);
+}
+
+/// Without the date, which files keep less exactly.
+QVariantMap informationOf(const Recording &recording) {
+    QVariantMap information = recording.infoDictionary();
+    information.remove(RecordingFileMetadataKeyUID);
+    information.remove(Recording::dateKey);
+    return information;
+}
+
+/// Whether nothing is lost with the other one. Its bookmarks are taken over first.
+bool takesOver(const Recording::Pointer &kept, const Recording::Pointer &duplicate) {
+    return informationOf(*kept) == informationOf(*duplicate) &&
+           kept->transcription() == duplicate->transcription() &&
+           kept->updateInfoUsingRecording(duplicate).isEmpty() && kept->commitSynchronously(true);
+}
+
+} // namespace
+
+KTNSProgress::Pointer MemoCleanUp::start() {
+    const auto progress = KTNSProgress::progress();
+    progress->setName(localizedText("Settings-CleanUp"));
+    progress->setCancelable(true);
+    Recording::fileOperationQueue()->async(
+        [self = sharedFrom(this), recordings = m_list->arrayCopy(), progress] {
+            const auto pairs = findDuplicates(recordings, progress);
+            MainLoop::shared().post([self, pairs, progress] {
+                if (!progress->isCanceled())
+                    self->remove(pairs);
+                progress->setProgressFinishedWithError();
+            });
+        });
+    return progress;
+}
+
+QList<MemoCleanUp::Pair> MemoCleanUp::findDuplicates(
+    const QList<Recording::Pointer> &recordings, const KTNSProgress::Pointer &progress) {
+    // Only sounds of equal length are compared, each with one of those that are known to differ.
+    std::map<double, QList<Recording::Pointer>> byDuration;
+    QList<Pair> pairs;
+    progress->setMaxProgress(float(recordings.size()));
+    for (const auto &recording : recordings) {
+        if (progress->isCanceled())
+            return {};
+        if (isAtRest(*recording)) {
+            auto &others = byDuration[recording->duration()];
+            const auto kept = std::find_if(others.begin(), others.end(), [&](const auto &other) {
+                return haveSameSound(*other, *recording) && takesOver(other, recording);
+            });
+            if (kept == others.end())
+                others.append(recording);
+            else
+                pairs.append({*kept, recording});
+        }
+        progress->setCurrentProgress(progress->currentProgress() + 1);
+    }
+    return pairs;
+}
+
+void MemoCleanUp::remove(const QList<Pair> &pairs) {
+    const auto inUse = RecordingAudioManager::sharedRecordingAudioManager()->recording();
+    QList<Recording::Pointer> duplicates;
+    for (const auto &[kept, duplicate] : pairs) {
+        // Meanwhile the user may have deleted one, or begun to work with the other.
+        if (!kept->isDeleted() && !duplicate->isDeleted() && duplicate != inUse && isAtRest(*duplicate))
+            duplicates.append(duplicate);
+    }
+    m_removedCount = duplicates.size();
+    if (!duplicates.isEmpty())
+        m_list->eraseAndRemoveRecordings(duplicates);
+}

@@ -1,0 +1,140 @@
+#include "Sonvera/Settings/SettingsHelper.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
+#include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Settings/CloudSetting.h"
+#include "Sonvera/Settings/MemoCleanUp.h"
+#include "Sonvera/Settings/SoundLevelSlider.h"
+#include "Sonvera/Settings/TrashViewController.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+namespace {
+
+using Call = KTUISettingsHelper::Call;
+using Cell = KTUIDetailTableViewCell;
+
+constexpr qint64 lowestPort = 1024, highestPort = 65535;
+const QString portKey = QStringLiteral("HTTPPort");
+
+void reloadTableOf(const Call &call) {
+    if (auto *table = call.cell ? call.cell->tableView() : nullptr)
+        table->reloadData();
+}
+
+/// The row shows that it's at work until the progress ends; then the user hears what became of it.
+void follow(const KTNSProgress::Pointer &progress, const Call &call, const QString &failureTitle,
+    const std::function<QString()> &result) {
+    const QPointer cell(call.cell);
+    if (cell)
+        cell->setType(Cell::Type::Activity);
+    progress->addProgressListeningBlock([cell, failureTitle, result](const KTNSProgress::Pointer &ended) {
+        MainLoop::shared().post([cell, failureTitle, result, ended] {
+            if (cell && cell->type() == Cell::Type::Activity)
+                cell->setType(Cell::Type::Plain);
+            if (ended->error() && !ended->error().isCancelled())
+                ModelAlert{failureTitle, ended->error().localizedDescription(), {}}.present();
+            else if (!ended->isCanceled())
+                ModelAlert{result(), {}, {}}.present();
+        });
+    });
+}
+
+/// One text for one thing, another for several.
+QString countedText(qsizetype count, const QString &none, const QString &one, const QString &several) {
+    return count == 0 ? none : count == 1 ? one : format(several, count);
+}
+
+void findMemos(const Call &call, bool inCloud) {
+    const auto list = RecordingList::sharedRecordingList();
+    const auto before = list->arrayCopy();
+    const auto progress = inCloud ? list->updateAndAddUbiquitousRecordings()
+                                  : list->updateAndAddRecordingsForReferenceLocations();
+    follow(progress, call, localizedText("Settings-FindFailed"),
+        [list, known = QSet(before.begin(), before.end())] {
+            const auto found = list->arrayCopy();
+            return countedText(std::count_if(found.begin(), found.end(),
+                                   [&](const auto &recording) { return !known.contains(recording); }),
+                localizedText("Settings-FoundNone"), localizedText("Settings-FoundOne"),
+                localizedText("Settings-FoundSeveral"));
+        });
+}
+
+void cleanUpMemos(const Call &call) {
+    const auto cleanUp = make<MemoCleanUp>(RecordingList::sharedRecordingList());
+    follow(cleanUp->start(), call, localizedText("Settings-CleanUpFailed"), [cleanUp] {
+        return countedText(cleanUp->removedCount(), localizedText("Settings-CleanedUpNone"),
+            localizedText("Settings-CleanedUpOne"), localizedText("Settings-CleanedUpSeveral"));
+    });
+}
+
+void emptyTrash(const Call &call) {
+    TrashViewController::emptyTrash([cell = QPointer(call.cell)] { reloadTableOf({cell}); });
+}
+
+void resetSettings(const Call &call) {
+    // Where the memos are is no matter of taste.
+    const QStringList changedKeys = KTUISettingsViewController::setSettingsUsingFileName(
+        KTUISettingsViewController::defaultSettingsFileName(), true, {QStringLiteral("UseiCloud")});
+    // What was changed before goes with the rest.
+    if (call.values)
+        call.values->clear();
+    reloadTableOf(call);
+    NotificationCenter::defaultCenter().post(
+        kKTSettingsChangedNotification, nullptr, {{KTSettingsChangedNotificationKeyKeySet, changedKeys}});
+    if (const auto list =
+            std::dynamic_pointer_cast<RecordingListWithDBStorage>(RecordingList::sharedRecordingList()))
+        list->optimizeWithCompletion();
+}
+
+void correctPort(const Call &call) {
+    QVariant &port = (*call.values)[portKey];
+    port = std::clamp(port.toLongLong(), lowestPort, highestPort);
+}
+
+bool hasScreen(const char *className) {
+    return ClassRegistry::shared().contains(QString::fromLatin1(className), KTUIControllerPurpose);
+}
+
+} // namespace
+
+void SettingsHelper::init() {
+    const auto condition = [this](const char *name, bool (*isMet)()) {
+        addMethod(QString::fromLatin1(name), [isMet](const Call &) { return isMet(); });
+    };
+    condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });
+    condition("isAACEncoderAvailable", AudioFileConverter::AACEncoderAvailable);
+    condition("isUseiCloud", UserDefaults::isUseiCloud);
+    condition("isShowLogSettings", UserDefaults::isShowLogSettings);
+    condition("canSend", [] { return hasScreen("KTUISendSelectorViewController"); });
+    condition("hasMemoServer",
+        [] { return ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")); });
+
+    addAction(QStringLiteral("correctPort"), correctPort);
+    addAction(QStringLiteral("emptyTrash"), emptyTrash);
+    addAction(QStringLiteral("findLostMemos"), [](const Call &call) { findMemos(call, false); });
+    addAction(QStringLiteral("synchronizeCloudMemos"), [](const Call &call) { findMemos(call, true); });
+    addAction(QStringLiteral("cleanUpMemos"), cleanUpMemos);
+    addAction(QStringLiteral("resetSettings"), resetSettings);
+    TrashViewController::updateTrashSize();
+}
+
+void registerSettingsScreens() {
+    auto &registry = ClassRegistry::shared();
+    registry.add(QStringLiteral("SettingsHelper"), [] { return make<SettingsHelper>(); });
+    registry.add(QStringLiteral("SoundLevelSlider"),
+        [] { return make<KTUISliderClass>([] { return new SoundLevelSlider; }); });
+    registry.add(
+        QStringLiteral("TrashViewController"), [] { return make<TrashViewController>(); },
+        KTUIControllerPurpose);
+    registerLogScreens();
+    // Lives as long as the program.
+    static const auto cloudSetting = make<CloudSetting>();
+}

@@ -1,0 +1,202 @@
+#include "Sonvera/Settings/TrashViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Paths.h"
+#include "Sonvera/Import/MemoImport.h"
+#include "SonveraShared/Model/ModelAlert.h"
+
+#include <QLocale>
+
+namespace {
+
+constexpr int rowHeight = 64;
+
+/// One job after the other, so that a list is never older than what was done before it.
+const std::shared_ptr<DispatchQueue> &queue() {
+    static const auto queue = DispatchQueue::serial(QStringLiteral("Trash"));
+    return queue;
+}
+
+/// Runs the work off the main thread, then tells of its failure, if there was one, and goes on.
+void run(std::function<void(KTNSFileManagerTrash &, Error *)> work, std::function<void()> completion) {
+    queue()->async([work = std::move(work), completion = std::move(completion)] {
+        Error error;
+        work(*KTNSFileManagerTrash::defaultManager(), &error);
+        if (error)
+            ModelAlert{localizedText("Trash-DeleteFailed"), error.localizedDescription(), {}}.present();
+        if (completion)
+            MainLoop::shared().post(completion);
+    });
+}
+
+void removeFiles(const QList<Url> &files, const std::function<void()> &completion) {
+    run(
+        [files](KTNSFileManagerTrash &trash, Error *error) {
+            for (const Url &file : files)
+                trash.removeItemAtURL(trash.localURLForFileName(file.lastPathComponent()), error);
+        },
+        completion);
+}
+
+} // namespace
+
+std::optional<quint64> TrashViewController::s_size;
+
+void TrashViewController::init() {
+    setTitle(localizedText("Trash-Title"));
+}
+
+void TrashViewController::updateTrashSize(std::function<void()> completion) {
+    queue()->async([completion = std::move(completion)] {
+        const auto size = quint64(KTNSFileManagerTrash::defaultManager()->recentList()->totalWeight());
+        MainLoop::shared().post([size, completion] {
+            s_size = size;
+            if (completion)
+                completion();
+        });
+    });
+}
+
+void TrashViewController::emptyTrash(std::function<void()> completion) {
+    run([](KTNSFileManagerTrash &trash, Error *error) { trash.emptyTrashAndReturnError(error); },
+        [completion = std::move(completion)] { updateTrashSize(completion); });
+}
+
+QString TrashViewController::descriptionForSetting(const QVariantMap &, const QVariantMap &) const {
+    return s_size ? KTNSNumberFormatter::stringFromFileSize(*s_size) : QString();
+}
+
+QList<TrashViewController::Item> TrashViewController::loadItems() {
+    QList<Item> items;
+    KTNSFileManager::AttributesList attributes;
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url folder = trash->baseURL();
+    trash->contentsOfDirectoryAtURL(KTNSFileManagerTrash::localURLForFileName({}), nullptr, &attributes);
+    for (const QVariantMap &item : std::as_const(attributes)) {
+        const QString fileName = item.value(KTNSFileName).toString();
+        const QVariant date = item.value(KTNSFileExpirationDate);
+        items.append({folder.appendingPathComponent(fileName),
+            Paths::deletingPathExtension(item.value(KTNSFileDisplayName, fileName).toString()),
+            isDate(date) ? std::optional(date.value<Date>()) : std::nullopt});
+    }
+    // What was deleted last stands first.
+    std::stable_sort(items.begin(), items.end(), [](const Item &one, const Item &other) {
+        return one.removalDate && (!other.removalDate || *other.removalDate < *one.removalDate);
+    });
+    return items;
+}
+
+void TrashViewController::viewDidLoad() {
+    KTUITableViewOrientable::viewDidLoad();
+    m_restore = BarButtonItem::withIcon(QStringLiteral("arrow-counterclockwise"),
+        localizedText("Trash-Restore"), [this] { restoreChecked(); });
+    m_delete = BarButtonItem::withIcon(
+        QStringLiteral("trash"), localizedText("DeleteButtonTitle"), [this] { deleteChecked(); });
+    m_empty = make<BarButtonItem>(localizedText("Trash-Empty"), [this] {
+        confirm(localizedText("Trash-EmptyQuestion"), localizedText("Trash-Empty"), m_empty,
+            [this] { emptyTrash(reloader()); });
+    });
+    navigationItem()->setToolbarItems(
+        {BarButtonItem::flexibleSpace(), m_restore, m_delete, BarButtonItem::flexibleSpace()});
+    setRightBarButtonItems(BarButtonItems{m_empty}, 0);
+    tableView()->setRowHeight(rowHeight);
+    tableView()->setAllowsMultipleSelectionDuringEditing(true);
+    tableView()->setEditing(true);
+    updateButtons();
+}
+
+void TrashViewController::viewWillAppear(bool animated) {
+    KTUITableViewOrientable::viewWillAppear(animated);
+    reload();
+}
+
+void TrashViewController::reload() {
+    queue()->async([weak = std::weak_ptr(sharedFrom(this))] {
+        const QList<Item> items = loadItems();
+        MainLoop::shared().post([weak, items] {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            self->m_items = items;
+            self->m_isLoaded = true;
+            self->tableView()->reloadData();
+            self->updateButtons();
+        });
+    });
+    updateTrashSize();
+}
+
+QVariant TrashViewController::elementForRow(TableView *, const IndexPath &path) {
+    return m_items.value(path.row).file.path();
+}
+
+TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath &path) {
+    const Item &item = m_items[path.row];
+    auto *cell = table->dequeue(QStringLiteral("TrashCell"));
+    cell->setText(item.title);
+    cell->setDetailText(item.removalDate
+                            ? format(localizedText("Trash-RemovalDate"),
+                                  QLocale().toString(item.removalDate->toDateTime().date(), "d MMM yyyy"))
+                            : QString());
+    return cell;
+}
+
+QString TrashViewController::titleForFooter(TableView *, int) {
+    return m_isLoaded && m_items.isEmpty() ? localizedText("IsEmpty") : QString();
+}
+
+void TrashViewController::updateButtons() {
+    const bool hasChecked = !tableView()->indexPathsForSelectedRows().isEmpty();
+    m_restore->setEnabled(hasChecked);
+    m_delete->setEnabled(hasChecked);
+    m_empty->setEnabled(!m_items.isEmpty());
+}
+
+QList<Url> TrashViewController::checkedFiles() {
+    QList<Url> files;
+    for (const IndexPath &path : tableView()->indexPathsForSelectedRows())
+        files.append(m_items.value(path.row).file);
+    return files;
+}
+
+std::function<void()> TrashViewController::reloader() {
+    return [weak = std::weak_ptr(sharedFrom(this))] {
+        if (const auto self = weak.lock())
+            self->reload();
+    };
+}
+
+void TrashViewController::restoreChecked() {
+    for (const Url &file : checkedFiles()) {
+        // Only what is a memo again leaves the trash.
+        MemoImport::importFiles(RecordingList::sharedRecordingList(), {file},
+            [reload = reloader(), file](const QList<Recording::Pointer> &memos) {
+                if (!memos.isEmpty())
+                    removeFiles({file}, reload);
+            });
+    }
+}
+
+void TrashViewController::deleteChecked() {
+    const QList<Url> files = checkedFiles();
+    confirm(files.size() == 1 ? localizedText("Trash-DeleteQuestion")
+                              : format(localizedText("Trash-DeleteQuestionSeveral"), files.size()),
+        localizedText("DeleteButtonTitle"), m_delete, [this, files] { removeFiles(files, reloader()); });
+}
+
+void TrashViewController::confirm(const QString &question, const QString &answer,
+    const std::shared_ptr<BarButtonItem> &button, std::function<void()> action) {
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle(question, {}, Alert::Style::ActionSheet);
+    alert->addActionWithTitle(answer, AlertAction::Style::Destructive,
+        [self = sharedFrom(this), action = std::move(action)](const Alert::Action &) { action(); });
+    alert->addCancelActionWithTitle();
+    alert->presentFromViewController(sharedFrom(this), button);
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controllers/KTUISettingsCustomViewController.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
+
+#include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/Url.h"
+
+#include <optional>
+
+/// Deleted memos, which can be restored until their day of removal. What the toolbar does, it does to the
+/// checked ones.
+class TrashViewController : public KTUITableViewOrientable, public KTUISettingsCustomViewController {
+public:
+    void init();
+
+    /// Looks up how much the trash holds, for the row that opens this screen. The completion comes on the
+    /// main thread.
+    static void updateTrashSize(std::function<void()> completion = {});
+    /// An alert tells of a failure. The completion comes on the main thread.
+    static void emptyTrash(std::function<void()> completion = {});
+
+    const KTUISettingsValues &defaults() const override { return m_defaults; }
+    void setDefaults(const KTUISettingsValues &defaults) override { m_defaults = defaults; }
+    void editSetting(const QVariantMap &, const ObjectPointer &) override {}
+    /// The size, if it is known.
+    QString descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const override;
+
+    void viewDidLoad() override;
+    void viewWillAppear(bool animated) override;
+    int numberOfRows(TableView *, int) override { return int(m_items.size()); }
+    QVariant elementForRow(TableView *, const IndexPath &path) override;
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    QString titleForFooter(TableView *, int) override;
+    EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }
+    void didSelectRow(TableView *, const IndexPath &) override { updateButtons(); }
+    void didDeselectRow(TableView *, const IndexPath &) override { updateButtons(); }
+
+private:
+    struct Item {
+        /// In the trash's own folder.
+        Url file;
+        QString title;
+        std::optional<Date> removalDate;
+    };
+    static QList<Item> loadItems();
+
+    void reload();
+    void updateButtons();
+    QList<Url> checkedFiles();
+    /// For the main thread, also when the screen has gone.
+    std::function<void()> reloader();
+    void restoreChecked();
+    void deleteChecked();
+    void confirm(const QString &question, const QString &answer, const std::shared_ptr<BarButtonItem> &button,
+        std::function<void()> action);
+
+    static std::optional<quint64> s_size;
+    KTUISettingsValues m_defaults;
+    QList<Item> m_items;
+    bool m_isLoaded = false;
+    std::shared_ptr<BarButtonItem> m_restore, m_delete, m_empty;
+};

@@ -1,0 +1,99 @@
+#include "Tests/Scenes/Scene.h"
+
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Settings/SettingsHelper.h"
+#include "Sonvera/Settings/TrashViewController.h"
+#include "SonveraShared/RegisterClasses.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QTemporaryDir>
+
+namespace {
+
+std::shared_ptr<NavigationController> showSettings(Stage &stage) {
+    static const bool isRegistered = [] {
+        registerSharedClasses();
+        registerSettingsScreens();
+        return true;
+    }();
+    Q_UNUSED(isRegistered)
+    UserDefaults::setShowLogSettings(false);
+    const auto ground = make<ViewController>();
+    stage.show(ground);
+    const auto settings = KTUISettingsViewController::sharedController();
+    settings->reset();
+    settings->updateSettingsDescription();
+    const auto navigation = KTUISettingsViewController::sharedControllerInNavigationController();
+    ground->present(navigation);
+    stage.wait();
+    return navigation;
+}
+
+/// Opens the row of that name in the screen on top.
+void choose(Stage &stage, const std::shared_ptr<NavigationController> &navigation, const QString &name) {
+    auto *table =
+        std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
+    for (int section = 0; section < table->numberOfSections(); ++section) {
+        for (int row = 0; row < table->numberOfRows(section); ++row) {
+            auto *cell = table->cellForRow({section, row});
+            if (!cell || cell->text() != name)
+                continue;
+            table->delegate()->didSelectRow(table, {section, row});
+            stage.wait();
+            return;
+        }
+    }
+}
+
+const Scene sheet("settings-sheet", [](Stage &stage) { showSettings(stage); });
+
+const Scene recording("settings-recording",
+    [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("Recording")); });
+
+const Scene more(
+    "settings-more", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("More")); });
+
+const Scene choices(
+    "settings-choices", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("Sort by")); });
+
+const Scene logs("logs", [](Stage &stage) {
+    const auto navigation = showSettings(stage);
+    UserDefaults::setShowLogSettings(true);
+    KTUISettingsViewController::setSettingsUsingFileName(QStringLiteral("Root"), false);
+    std::dynamic_pointer_cast<KTUISettingsViewController>(navigation->topViewController())
+        ->updateSettingsDescription();
+    stage.wait();
+    choose(stage, navigation, QStringLiteral("Logs"));
+});
+
+const Scene trash("trash", [](Stage &stage) {
+    const QTemporaryDir folder;
+    const auto manager = KTNSFileManagerTrash::defaultManager();
+    manager->setBaseURL(Url::fromFilePath(folder.filePath(QStringLiteral("Trash")), true));
+    int age = 0;
+    for (const char *name :
+        {"Voice test", "2026-11-12 18:20", "Shopping", "Lecture 6, first half", "Gate code"}) {
+        const QString file = folder.filePath(QString::fromLatin1(name) + QStringLiteral(".m4a"));
+        FileManager::defaultManager().writeFile("sound", file);
+        const Url url = manager->urlForTrashingItemAtFileURL(Url::fromFilePath(file, false));
+        manager->recentList()->setDate(Date::now().addingSeconds(-3 * 86400.0 * age++),
+            manager->recentList()->indexOfItem(url.lastPathComponent()));
+    }
+    const auto navigation = showSettings(stage);
+    choose(stage, navigation, QStringLiteral("More"));
+    choose(stage, navigation, QStringLiteral("Trash"));
+    auto *table =
+        std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
+    MainLoop::shared().runUntil([table] { return table->numberOfRows(0) > 0; }, 10);
+    for (int row : {1, 3}) {
+        table->selectRow({0, row});
+        table->delegate()->didSelectRow(table, {0, row});
+    }
+});
+
+} // namespace

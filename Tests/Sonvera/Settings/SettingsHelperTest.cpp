@@ -1,0 +1,269 @@
+#include "Sonvera/Settings/SettingsHelper.h"
+
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Settings/TrashViewController.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/RegisterClasses.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class SettingsHelperTest : public InterfaceTest {
+protected:
+    SettingsHelperTest() {
+        static const bool isRegistered = [] {
+            registerSharedClasses();
+            registerSettingsScreens();
+            return true;
+        }();
+        Q_UNUSED(isRegistered)
+        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_qs));
+        RecordingList::setSharedRecordingList(list);
+        window->setRootViewController(make<ViewController>());
+    }
+    ~SettingsHelperTest() override {
+        window.reset();
+        finishWork();
+        list->closeDatabase();
+        RecordingList::setSharedRecordingList(nullptr);
+        ModelAlert::presenter() = {};
+        QDir(Recording::documentsReferencePath()).removeRecursively();
+        KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError();
+    }
+
+    static void finishWork() {
+        for (int i = 0; i < 4; ++i) {
+            RecordingList::listOperationQueue()->drain();
+            Recording::fileOperationQueue()->drain();
+            DispatchQueue::global()->drain();
+            settle(0.2);
+        }
+    }
+    bool wait(const std::function<bool()> &condition) { return MainLoop::shared().runUntil(condition, 20); }
+    Recording::Pointer addMemo(const QString &title, double frequency = 440) {
+        const Url file = Url::fromFilePath(folder.filePath(title + u".m4a"_qs), false);
+        saveSound(file.path(), tone({44100, 1}, 0.3, frequency));
+        return addFile(file);
+    }
+    Recording::Pointer addFile(const Url &file) {
+        const auto memo = list->addRecordingFromURL(file);
+        EXPECT_TRUE(memo);
+        finishWork();
+        return memo;
+    }
+    QStringList titles() const {
+        QStringList titles;
+        for (const auto &memo : list->arrayCopy())
+            titles << memo->title();
+        return titles;
+    }
+
+    const std::shared_ptr<SettingsHelper> helper = make<SettingsHelper>();
+    const QTemporaryDir folder;
+    RecordingListWithDBStorage::Pointer list;
+    QStringList alerts;
+};
+
+TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
+    // Rows for these come with them.
+    const QStringList notBuiltYet{u"AudioSourceSelector"_qs, u"KTUILockSettingsViewController"_qs,
+        u"KTUISendSelectorViewController"_qs, u"LostPicturesViewController"_qs,
+        u"TranscriptionServiceSelectorViewController"_qs};
+    QVariantList entries = settingsDescriptionFromFile(u"Root"_qs).value(u"PreferenceSpecifiers"_qs).toList();
+    ASSERT_FALSE(entries.isEmpty());
+    for (qsizetype i = 0; i < entries.size(); ++i) {
+        const QVariantMap entry = entries[i].toMap();
+        entries << entry.value(u"PreferenceSpecifiers"_qs).toList();
+        for (const QString &key : {u"Condition"_qs, u"Selector"_qs, u"OnValueChanged"_qs}) {
+            const QString method = entry.value(key).toString();
+            EXPECT_TRUE(method.isEmpty() || helper->knowsMethod(method)) << qPrintable(method);
+        }
+        for (const QVariant &value : entry) {
+            if (value.toString().startsWith(u"@selector:"))
+                EXPECT_TRUE(helper->knowsMethod(value.toString().mid(10))) << qPrintable(value.toString());
+        }
+        const QString screen = entry.value(u"Class"_qs).toString(),
+                      slider = entry.value(u"SliderClass"_qs).toString();
+        EXPECT_TRUE(screen.isEmpty() || notBuiltYet.contains(screen) || KT_controllerWithIdentifier(screen))
+            << qPrintable(screen);
+        EXPECT_TRUE(slider.isEmpty() || ClassRegistry::shared().make<KTUISliderClass>(slider))
+            << qPrintable(slider);
+    }
+}
+
+TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
+    UserDefaults::setAlwaysDeleteMemo(true);
+    UserDefaults::setUseiCloud(true);
+    QStringList keys;
+    const Observation observation = NotificationCenter::defaultCenter().addObserver(
+        kKTSettingsChangedNotification, [&](const Notification &notice) {
+            keys = notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList();
+        });
+    const auto pending = std::make_shared<QVariantMap>(QVariantMap{{u"DefaultStereo"_qs, true}});
+    helper->callMethod(u"resetSettings:"_qs, {nullptr, pending});
+    EXPECT_THAT(keys, ElementsAre(u"AlwaysDelete"_qs));
+    EXPECT_FALSE(UserDefaults::isAlwaysDeleteMemo());
+    EXPECT_TRUE(UserDefaults::isUseiCloud());
+    EXPECT_TRUE(pending->isEmpty());
+    UserDefaults::setUseiCloud(false);
+}
+
+TEST_F(SettingsHelperTest, KeepsPortsWhereAProgramMayListen) {
+    for (const auto &[given, port] : {std::pair(80, 1024), {8080, 8080}, {70000, 65535}}) {
+        const auto values = std::make_shared<QVariantMap>(QVariantMap{{u"HTTPPort"_qs, qint64(given)}});
+        helper->callMethod(u"correctPort"_qs, {nullptr, values});
+        EXPECT_EQ(values->value(u"HTTPPort"_qs), port);
+    }
+}
+
+TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
+    const auto memo = addMemo(u"Walk"_qs);
+    // The file says what the memo is.
+    EXPECT_TRUE(memo->forceCommitToFile());
+    const auto copyOf = [&](const QString &name) {
+        const QString copy = folder.filePath(name);
+        EXPECT_TRUE(QFile::copy(memo->currentURL().path(), copy));
+        return addFile(Url::fromFilePath(copy, false));
+    };
+    const auto same = copyOf(u"1.m4a"_qs), other = copyOf(u"2.m4a"_qs), marked = copyOf(u"3.m4a"_qs);
+    other->setTags(u"work"_qs);
+    marked->setTranscription(SVTranscription(QList<SVTranscriptionSegment>{{0, 0.1, u"Words"_qs}}));
+    addMemo(u"Sea"_qs, 880);
+    finishWork();
+    ASSERT_EQ(list->count(), 5);
+
+    helper->callMethod(u"cleanUpMemos"_qs);
+    ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_THAT(alerts, ElementsAre(u"1 memo removed"_qs));
+    finishWork();
+    EXPECT_EQ(list->count(), 4);
+    EXPECT_NE(memo->isDeleted(), same->isDeleted());
+    EXPECT_EQ(KTNSFileManagerTrash::defaultManager()->recentList()->count(), 1);
+}
+
+TEST_F(SettingsHelperTest, FindsFilesThatNoMemoHas) {
+    saveSound(Recording::absoluteFilePathFor(u"Lost.m4a"_qs), tone({44100, 1}, 0.3, 440));
+    helper->callMethod(u"findLostMemos"_qs);
+    ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_THAT(alerts, ElementsAre(u"1 memo found"_qs));
+    EXPECT_THAT(titles(), ElementsAre(u"Lost"_qs));
+}
+
+TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
+    for (const QString &title : {u"Walk"_qs, u"Sea"_qs, u"Choir"_qs})
+        list->eraseAndRemoveRecording(addMemo(title));
+    const QString picture = folder.filePath(u"Picture.png"_qs);
+    FileManager::defaultManager().writeFile("colours", picture);
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    ASSERT_TRUE(wait([&] { return trash->recentList()->count() == 3; }));
+    trash->urlForTrashingItemAtFileURL(Url::fromFilePath(picture, false));
+
+    const auto screen = make<TrashViewController>();
+    window->setRootViewController(make<NavigationController>(screen));
+    auto *table = screen->tableView();
+    const auto names = [&] {
+        QStringList names;
+        for (int row = 0; row < table->numberOfRows(0); ++row)
+            names << table->cellForRow({0, row})->text();
+        return names;
+    };
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 4; }));
+    EXPECT_THAT(names(), UnorderedElementsAre(u"Walk"_qs, u"Sea"_qs, u"Choir"_qs, u"Picture"_qs));
+    EXPECT_TRUE(table->cellForRow({0, 0})->detailText().startsWith(u"Deleted for good on "));
+    const auto check = [&](const QStringList &wanted) {
+        for (int row = 0; row < table->numberOfRows(0); ++row) {
+            if (wanted.contains(table->cellForRow({0, row})->text()))
+                QTest::mouseClick(
+                    table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, row}).center());
+        }
+        settle();
+    };
+    const auto items = screen->navigationItem()->toolbarItems();
+    const auto restore = items[1], remove = items[2], empty = screen->navigationItem()->rightItems()[0];
+    EXPECT_FALSE(restore->isEnabled() || remove->isEnabled());
+
+    check({u"Walk"_qs, u"Picture"_qs});
+    restore->perform();
+    // What can't be a memo stays.
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3 && !alerts.isEmpty(); }));
+    EXPECT_THAT(titles(), ElementsAre(u"Walk"_qs));
+
+    const auto answer = [&] {
+        settle();
+        const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+        ASSERT_TRUE(question);
+        question->choose(question->actions()[0]);
+        settle();
+    };
+    table->deselectAll();
+    check({u"Sea"_qs});
+    remove->perform();
+    answer();
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
+    EXPECT_THAT(names(), UnorderedElementsAre(u"Choir"_qs, u"Picture"_qs));
+    empty->perform();
+    answer();
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 0; }));
+    EXPECT_EQ(trash->recentList()->count(), 0);
+    EXPECT_EQ(list->count(), 1);
+}
+
+TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
+    const auto choose = [&](bool isUsed) {
+        UserDefaults::setUseiCloud(isUsed);
+        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
+            {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"UseiCloud"_qs}}});
+        settle();
+    };
+    const auto memo = addMemo(u"Walk"_qs);
+    // Without a cloud, nothing moves, and the choice goes back.
+    choose(true);
+    ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_FALSE(UserDefaults::isUseiCloud());
+    EXPECT_FALSE(memo->isCurrentURLUbiquitous());
+
+    QDir().mkpath(folder.filePath(u"cloud/Documents"_qs));
+    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
+    choose(true);
+    ASSERT_TRUE(wait([&] { return memo->isCurrentURLUbiquitous(); }));
+    const auto answer = [&](qsizetype action) {
+        const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+        ASSERT_TRUE(question);
+        question->choose(question->actions()[action]);
+        settle();
+    };
+    choose(false);
+    answer(2);
+    EXPECT_TRUE(UserDefaults::isUseiCloud());
+    EXPECT_TRUE(list->useiCloud());
+    choose(false);
+    answer(0);
+    ASSERT_TRUE(wait([&] { return !memo->isCurrentURLUbiquitous(); }));
+    EXPECT_FALSE(UserDefaults::isUseiCloud());
+    finishWork();
+    CloudContainer::setShared(nullptr);
+}
+
+} // namespace
