@@ -7,6 +7,7 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Settings/AudioSourceSelector.h"
 #include "Sonvera/Settings/CloudSetting.h"
 #include "Sonvera/Settings/MemoCleanUp.h"
 #include "Sonvera/Settings/SoundLevelSlider.h"
@@ -131,6 +132,9 @@ void registerSettingsScreens() {
     registry.add(QStringLiteral("SettingsHelper"), [] { return make<SettingsHelper>(); });
     registry.add(QStringLiteral("SoundLevelSlider"),
         [] { return make<KTUISliderClass>([] { return new SoundLevelSlider; }); });
+    registry.add(
+        QStringLiteral("AudioSourceSelector"), [] { return make<AudioSourceSelector>(); },
+        KTUIControllerPurpose);
     registry.add(
         QStringLiteral("TrashViewController"), [] { return make<TrashViewController>(); },
         KTUIControllerPurpose);

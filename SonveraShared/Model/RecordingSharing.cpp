@@ -182,8 +182,7 @@ QStringList Recording::updateInfoUsingRecording(const Pointer &other) {
     add(title() == other->title(), QStringLiteral("RecordingIdName"));
     // Files keep milliseconds.
     const auto one = date(), another = other->date();
-    const bool isSameDate =
-        one && another ? std::abs(one->secondsSince(*another)) < 0.001 : one == another;
+    const bool isSameDate = one && another ? std::abs(one->secondsSince(*another)) < 0.001 : one == another;
     add(isSameDate, QStringLiteral("RecordingIdDate"));
     add(downloaded() == other->downloaded(), QStringLiteral("RecordingIdDownloaded"));
     add(star() == other->star(), QStringLiteral("RecordingIdStar"));
