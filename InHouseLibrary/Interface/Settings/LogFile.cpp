@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr quint64 earlierLinesSize = maximumLogLinesSize / 4;
+
 /// The whole lines of a stretch. At its end there may be one that is still being written; that comes later.
 LogLines linesBetween(const DiskFile &file, quint64 begin, quint64 end, bool beginsWithLine) {
     LogLines lines{{}, begin, end, {}};
@@ -22,15 +24,15 @@ LogLines linesBetween(const DiskFile &file, quint64 begin, quint64 end, bool beg
     return lines;
 }
 
-LogLines linesBefore(const DiskFile &file, quint64 end) {
-    const quint64 begin = end > maximumLogLinesSize ? end - maximumLogLinesSize : 0;
+LogLines linesBefore(const DiskFile &file, quint64 end, quint64 size) {
+    const quint64 begin = end > size ? end - size : 0;
     return linesBetween(file, begin, end, begin == 0);
 }
 
 } // namespace
 
 LogLines lastLogLines(const QString &path) {
-    return logLinesBefore(path, std::numeric_limits<quint64>::max());
+    return logLinesAfter(path, std::numeric_limits<quint64>::max());
 }
 
 LogLines logLinesBefore(const QString &path, quint64 place) {
@@ -38,7 +40,7 @@ LogLines logLinesBefore(const QString &path, quint64 place) {
     DiskFile file;
     if (!file.open(path, DiskFile::Mode::Reading, &failure.error))
         return failure;
-    return linesBefore(file, std::min(place, file.size()));
+    return linesBefore(file, std::min(place, file.size()), earlierLinesSize);
 }
 
 LogLines logLinesAfter(const QString &path, quint64 place) {
@@ -48,6 +50,6 @@ LogLines logLinesAfter(const QString &path, quint64 place) {
         return failure;
     const quint64 size = file.size();
     if (size < place || size - place > maximumLogLinesSize)
-        return linesBefore(file, size);
+        return linesBefore(file, size, maximumLogLinesSize);
     return linesBetween(file, place, size, true);
 }

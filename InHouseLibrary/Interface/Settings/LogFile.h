@@ -17,6 +17,7 @@ struct LogLines {
 inline constexpr quint64 maximumLogLinesSize = 1 << 20;
 
 LogLines lastLogLines(const QString &path);
+/// Fewer at a time, so that scrolling never stops for them.
 LogLines logLinesBefore(const QString &path, quint64 place);
 /// The last lines where there are too many after that place, or where the file is shorter.
 LogLines logLinesAfter(const QString &path, quint64 place);

@@ -85,9 +85,9 @@ TEST_F(LogsTest, ALongLogShowsItsEndAndTheRestOnScrolling) {
     ASSERT_TRUE(
         shows([before = view->toPlainText().size()](const QString &text) { return text.size() > before; }));
     EXPECT_EQ(view->cursorForPosition({0, 0}).block().text(), first);
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 20 && !view->toPlainText().startsWith(u"line 000000"); ++i) {
         bar->setValue(0);
-        shows([](const QString &text) { return text.startsWith(u"line 000000"); });
+        shows([before = view->toPlainText().size()](const QString &text) { return text.size() > before; });
     }
     const QStringList lines = view->toPlainText().split(u'\n');
     for (int line = 0; line < 60000; ++line)
