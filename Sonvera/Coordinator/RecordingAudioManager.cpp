@@ -19,6 +19,7 @@ const QString RecordingAudioManager::positionKey = QStringLiteral("position");
 const QString RecordingAudioManager::recordingKey = QStringLiteral("recording");
 const QString RecordingAudioManager::runningKey = QStringLiteral("running");
 const QString RecordingAudioManager::modeKey = QStringLiteral("mode");
+const QString RecordingAudioManager::recordingListKey = QStringLiteral("recordingList");
 
 const RecordingAudioManager::Pointer &RecordingAudioManager::sharedRecordingAudioManager() {
     static const Pointer manager = [] {
@@ -92,7 +93,10 @@ void RecordingAudioManager::listen(const QString &notification, void (RecordingA
 }
 
 void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list) {
-    m_recordingList = list;
+    {
+        const ChangeScope scope(this, recordingListKey);
+        m_recordingList = list;
+    }
     if (list)
         TakeNotes::finishAll(list, [](int count) {
             if (count > 0)
@@ -102,11 +106,12 @@ void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list)
 }
 
 QVariant RecordingAudioManager::valueForKey(const QString &key) const {
-    return key == positionKey    ? position()
-           : key == recordingKey ? variantOf(m_recording)
-           : key == runningKey   ? m_isRunning
-           : key == modeKey      ? QVariant(int(m_mode))
-                                 : Object::valueForKey(key);
+    return key == positionKey        ? position()
+           : key == recordingKey     ? variantOf(m_recording)
+           : key == runningKey       ? m_isRunning
+           : key == modeKey          ? QVariant(int(m_mode))
+           : key == recordingListKey ? variantOf(m_recordingList)
+                                     : Object::valueForKey(key);
 }
 
 // Loading

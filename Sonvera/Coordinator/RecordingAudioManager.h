@@ -36,7 +36,7 @@ public:
     enum ActionAtPlaybackEnd { DoNothing = 0, RepeatMemo = 1, PlayNextMemo = 2, PlayPreviousMemo = 3 };
 
     // Observable keys. The position is told 25 times a second while playing, 5 times while recording.
-    static const QString positionKey, recordingKey, runningKey, modeKey;
+    static const QString positionKey, recordingKey, runningKey, modeKey, recordingListKey;
     using Object::observe;
 
     static const Pointer &sharedRecordingAudioManager();

@@ -75,11 +75,28 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
         observeFor(this, m_coordinator, key, [this](const Change &) { showState(); });
     observeFor(
         this, m_coordinator, RecordingAudioManager::positionKey, [this](const Change &) { showPosition(); });
-    if (const auto &memos = m_coordinator->recordingList())
-        observeFor(this, memos, KTNSSortedArrayArrayKey, [this](const Change &) { showState(); });
+    observeFor(this, m_coordinator, RecordingAudioManager::recordingListKey,
+        [this](const Change &) { followList(); });
 }
 
 // What it shows.
+
+void PlayBar::followList() {
+    m_listObservation.end();
+    if (const auto &memos = m_coordinator->recordingList())
+        m_listObservation =
+            memos->observe(KTNSSortedArrayArrayKey, [this](const Change &) { showNeighbours(); });
+    showNeighbours();
+}
+
+void PlayBar::showNeighbours() {
+    // Another memo would end the recording.
+    const bool isRecording =
+        m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    const auto &memos = m_coordinator->recordingList();
+    m_previous->setEnabled(!isRecording && memos && !memos->isEmpty());
+    m_next->setEnabled(m_previous->isEnabled());
+}
 
 void PlayBar::followMemo() {
     m_durationObservation.end();
@@ -110,11 +127,7 @@ void PlayBar::showState() {
         m_button->show(isRunning ? "pause-fill" : "play-fill",
             localizedText(isRunning ? "PauseButtonTitle" : "PlayButtonTitle"), false);
     m_button->setEnabled(hasMemo);
-    // Another memo would end the recording.
-    const auto &memos = m_coordinator->recordingList();
-    const bool canChooseMemo = !isRecording && (!memos || !memos->isEmpty());
-    m_previous->setEnabled(canChooseMemo);
-    m_next->setEnabled(canChooseMemo);
+    showNeighbours();
     m_slider->showState();
     m_bookmarks->showState();
     m_speed->showState();

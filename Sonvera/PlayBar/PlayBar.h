@@ -45,8 +45,10 @@ private:
     };
     static Form formFor(int width);
     bool isTaking() const;
+    void followList();
     void followMemo();
     void showState();
+    void showNeighbours();
     void showPosition();
     void showSkips();
     void skip(double seconds);
@@ -75,5 +77,5 @@ private:
     /// What the tip takes of the height.
     int m_tipHeight = 0;
     Timer m_tipTimer, m_holdTimer;
-    Observation m_settingsObservation, m_durationObservation;
+    Observation m_settingsObservation, m_listObservation, m_durationObservation;
 };

@@ -61,10 +61,11 @@ void PlayBarSliderView::showState() {
 }
 
 void PlayBarSliderView::showPosition() {
-    const double duration = std::max(m_coordinator->duration(), 0.0), position = m_coordinator->position();
-    const double length = std::max(duration, position);
-    if (length != maximumValue())
+    const double position = m_coordinator->position(), length = std::max(m_coordinator->duration(), position);
+    if (length != maximumValue()) {
         setRange(0, length);
+        placeSwitch();
+    }
     setValue(position);
     const bool isTaking =
         m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
@@ -83,8 +84,9 @@ void PlayBarSliderView::showLabels() {
     // While it is recorded, a memo has no end yet.
     if (isEnabled() && isMovable() && maximumValue() > 0)
         labels << trailingLabel();
-    if (labels != labelConfigurations())
-        setLabelConfigurations(labels);
+    if (labels == labelConfigurations())
+        return;
+    setLabelConfigurations(labels);
     placeSwitch();
 }
 

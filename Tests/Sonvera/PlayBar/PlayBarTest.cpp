@@ -52,8 +52,11 @@ protected:
 
 TEST_F(PlayBarTest, OffersWhatIsPossible) {
     EXPECT_EQ(enabled(), QStringList()) << "no memos";
+    // As at the start of the program, which shows its window before it knows its memos.
+    coordinator->setRecordingList(nullptr);
     const auto memo = memoOf(20);
-    MainLoop::shared().advance(0.1);
+    EXPECT_EQ(enabled(), QStringList());
+    coordinator->setRecordingList(list);
     EXPECT_EQ(enabled(), QStringList({"Previous memo", "Next memo"}));
 
     coordinator->setRecording(memo);
