@@ -8,6 +8,7 @@
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "SonveraShared/Model/TagList.h"
 
 namespace {
@@ -123,10 +124,12 @@ void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
     switch (row) {
     case Row::Title:
         cell->setText(m_recording->title());
+        cell->setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Tags:
         cell->setTextColor(Theme::Color::SecondaryLabel);
-        cell->setText(localizedText("Detail-Tags"));
+        cell->setText(localizedText("Tags"));
+        cell->setAccessory(TableViewCell::Accessory::Disclosure);
         static_cast<TagsCell *>(cell)->setTags(
             TagList::tagsFromString(m_recording->tags()).value_or(QStringList()));
         break;
@@ -201,11 +204,19 @@ QString MemoDetailsViewController::reminderText() const {
 }
 
 bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    return rowAt(path) == Row::Date;
+    const Row row = rowAt(path);
+    return row == Row::Title || row == Row::Tags || row == Row::Date;
 }
 
 void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &path) {
-    KTUITableViewWithDatePickerViewController::didSelectRow(table, path);
+    const Row row = rowAt(path);
+    if (row != Row::Title && row != Row::Tags)
+        return KTUITableViewWithDatePickerViewController::didSelectRow(table, path);
+    table->deselectRow(indexPathFromDataModelIndexPath(path), true);
+    if (row == Row::Title)
+        presentTitleSheet(sharedFrom(this), m_recording);
+    else
+        presentTagsSheet(sharedFrom(this), m_recording);
 }
 
 // Changes

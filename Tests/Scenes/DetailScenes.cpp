@@ -2,9 +2,14 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TextField.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
+#include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QApplication>
 
 namespace {
 using Detail = std::shared_ptr<DetailViewController>;
@@ -51,6 +56,20 @@ const Scene longTitle("detail-long", [](Stage &stage) {
     memo->setTags(QStringLiteral("\"interview\", \"thesis\", \"reservoir\", \"birds\", \"hydrology\""));
     memo->setReminderDate(Date::now().addingSeconds(86400));
     showDetail(stage, memos)->setRecording(memo);
+});
+
+const Scene tags("detail-tags", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    TagList::sharedList()->setTags({QStringLiteral("interview"), QStringLiteral("thesis"),
+        QStringLiteral("fieldwork"), QStringLiteral("hydrology"), QStringLiteral("work"),
+        QStringLiteral("choir"), QStringLiteral("family"), QStringLiteral("music")});
+    const Detail detail = showDetail(stage, memos);
+    detail->setRecording(memos.interview());
+    stage.wait();
+    presentTagsSheet(detail, memos.interview());
+    stage.wait();
+    if (auto *field = dynamic_cast<TextField *>(QApplication::focusWidget()))
+        field->insert(QStringLiteral("riv"));
 });
 
 const Scene question("detail-question", [](Stage &stage) {

@@ -11,6 +11,8 @@ namespace {
 constexpr int LineHeight = 25, Gap = 7, Margin = 9;
 // Room that typed text needs at least.
 constexpr int LeastTextWidth = 50;
+// What a line edit leaves free beside its text.
+constexpr int TextMargin = 2;
 
 int heightWithLines(int lines) {
     return lines * LineHeight + (lines - 1) * Gap + 2 * Margin + 1;
@@ -249,7 +251,7 @@ bool KTUIItemsTextField::event(QEvent *event) {
 
 void KTUIItemsTextField::layOutItems() {
     const QRect line = QStyle::visualRect(layoutDirection(), rect(), TextField::textRect());
-    const int left = line.left(), right = line.right() + 1;
+    const int left = line.left() + TextMargin, right = line.right() + 1;
     QPoint place(left, Margin);
     int lines = 1;
     const auto startLine = [&] {
@@ -267,7 +269,7 @@ void KTUIItemsTextField::layOutItems() {
     }
     if (place.x() > left && right - place.x() < LeastTextWidth)
         startLine();
-    m_textOrigin = place;
+    m_textOrigin = place - QPoint(TextMargin, 0);
     if (std::exchange(m_lineCount, lines) != lines)
         updateGeometry();
     layoutViews();

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -78,6 +79,21 @@ TEST_F(SheetsTest, AnEmptyTitleChangesNothing) {
     dynamic_cast<TextField *>(QApplication::focusWidget())->setText({});
     typeAndEnd(" ", Ending::Done);
     EXPECT_EQ(memo->title(), "Talk");
+}
+
+TEST_F(SheetsTest, TheRowsOfTheDetailsOpenThem) {
+    const auto details = make<MemoDetailsViewController>();
+    details->setRecording(memo);
+    window->setRootViewController(details);
+    settle();
+    for (const int row : {0, 1}) {
+        QTest::mouseClick(details->tableView()->viewport(), Qt::LeftButton, {},
+            details->tableView()->rectForRow({0, row}).center());
+        settle();
+        EXPECT_TRUE(details->presentedViewController()) << row;
+        details->dismiss();
+        settle();
+    }
 }
 
 TEST_F(SheetsTest, TagsThatComeMeanwhileStay) {

@@ -93,7 +93,7 @@ TEST_F(ItemsTextFieldTest, ItemsWrapAndTheFieldGrows) {
         EXPECT_TRUE(field->rect().contains(place));
         EXPECT_FALSE(index > 0 && place.intersects(field->viewForItemAtIndex(index - 1)->geometry()));
     }
-    EXPECT_EQ(field->viewForItemAtIndex(2)->x(), 0);
+    EXPECT_EQ(field->viewForItemAtIndex(2)->x(), field->viewForItemAtIndex(0)->x());
     field->setItems({});
     EXPECT_EQ(field->height(), low);
 }
