@@ -2,7 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -313,8 +313,13 @@ void PlayBar::tipDidResize() {
 // Settings of logs.
 
 void PlayBar::mousePressEvent(QMouseEvent *event) {
-    if (event->button() == Qt::LeftButton)
-        m_holdTimer = MainLoop::shared().after(HoldDelay, [] { UserDefaults::setShowLogSettings(true); });
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_holdTimer = MainLoop::shared().after(HoldDelay, [] {
+        UserDefaults::setShowLogSettings(true);
+        if (const auto settings = KTUISettingsViewController::sharedController())
+            settings->updateSettingsDescription();
+    });
 }
 
 void PlayBar::mouseReleaseEvent(QMouseEvent *) {
