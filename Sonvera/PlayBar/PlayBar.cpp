@@ -49,8 +49,8 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     m_meters->setSource(LevelMeters::sourceOf(coordinator));
     for (auto *button : {m_previous, m_next})
         button->setIconSize(26);
-    m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->previous(); });
-    m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->next(); });
+    m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToPreviousRecording(); });
+    m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToNextRecording(); });
     m_back->addHandler(Control::PrimaryAction, [this] { skip(-m_back->seconds()); });
     m_forward->addHandler(Control::PrimaryAction, [this] { skip(m_forward->seconds()); });
     m_chevron->addHandler(Control::PrimaryAction, [this] { setOpen(!m_isOpen, true); });

@@ -126,6 +126,21 @@ TEST_F(PlayBarTest, MovesWithinTheMemo) {
     EXPECT_EQ(end(), "1:00");
 }
 
+TEST_F(PlayBarTest, GoesFromMemoToMemo) {
+    for (const char *title : {"a", "b", "c"})
+        memoOf(40, title)->bookmarks()->addBookmarkAtPosition(10);
+    const auto first = list->recordingAtIndex(0), second = list->recordingAtIndex(1);
+    press("Next memo");
+    EXPECT_EQ(coordinator->recording(), first);
+    // The bookmarks have buttons of their own.
+    coordinator->setPosition(5);
+    press("Next memo");
+    EXPECT_EQ(coordinator->recording(), second);
+    coordinator->setPosition(20);
+    press("Previous memo");
+    EXPECT_EQ(coordinator->recording(), first);
+}
+
 TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
     const auto memo = memoOf(40);
     coordinator->setRecording(memo);
