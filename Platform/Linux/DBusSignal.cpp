@@ -1,5 +1,7 @@
 #include "Platform/Linux/DBusSignal.h"
 
+#include "Platform/Kernel/MainLoop.h"
+
 #include <QAction>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
@@ -25,6 +27,12 @@ std::shared_ptr<QObject> listenToDBusSignal(const QDBusConnection &bus, const QS
 void callDBus(const QDBusConnection &bus, const QString &service, const QString &path,
     const QString &interface, const QString &method, const QVariantList &arguments,
     std::function<void(const QVariant &)> block) {
+    // Qt's watcher never ends for a call on no bus at all.
+    if (!bus.isConnected()) {
+        if (block)
+            MainLoop::shared().post([block] { block({}); });
+        return;
+    }
     auto message = QDBusMessage::createMethodCall(service, path, interface, method);
     message.setArguments(arguments);
     auto *watcher = new QDBusPendingCallWatcher(bus.asyncCall(message));

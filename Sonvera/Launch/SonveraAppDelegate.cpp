@@ -12,6 +12,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -93,8 +94,11 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     m_screens->memosDidLoad();
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
-    if (!std::exchange(m_hasFinishedStartup, true))
-        m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
+    if (std::exchange(m_hasFinishedStartup, true))
+        return;
+    if (SetupManager::sharedManager()->isFirstRun())
+        m_screens->rootViewController()->present(make<MessagesViewController>(m_list));
+    m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
 }
 
 void SonveraAppDelegate::finishStartup() {

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Icon.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Navigation/MemoDeletion.h"
@@ -81,7 +82,12 @@ void FileListViewController::viewDidLoad() {
     const auto add =
         BarButtonItem::withIcon(QStringLiteral("plus-lg"), localizedText(QStringLiteral("Add")), {});
     add->setMenu([this](QMenu &menu) { fillAddMenu(menu); });
-    setLeftBarButtonItems(BarButtonItems(), 0);
+    const auto information = BarButtonItem::withIcon(
+        QStringLiteral("info-circle"), localizedText(QStringLiteral("Information")), [] {
+            if (auto *screens = RootScreens::shared())
+                screens->presentViewController(make<InfoViewController>(), true);
+        });
+    setLeftBarButtonItems(BarButtonItems{information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
     m_deleteItem =
         BarButtonItem::withIcon(QStringLiteral("trash"), localizedText(QStringLiteral("DeleteButtonTitle")),

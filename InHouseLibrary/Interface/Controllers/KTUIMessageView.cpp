@@ -8,7 +8,7 @@
 #include <QLabel>
 
 namespace {
-constexpr int Margin = 16, ImageSize = 228, ImageGap = 32, TitleGap = 9, BarGap = 24;
+constexpr int Margin = 16, ImageSize = 228, ImageGap = 33, TitleGap = 7, BarGap = 24;
 // Buttons reach a little beyond their grounds.
 constexpr int RingMargin = 4;
 
@@ -41,7 +41,7 @@ Button *addButton(QBoxLayout *column, Button::Look look) {
 KTUIMessageView::KTUIMessageView(QWidget *parent)
     : QWidget(parent) {
     auto *column = new QVBoxLayout(this);
-    column->setContentsMargins(Margin - RingMargin, Margin, Margin - RingMargin, Margin - RingMargin);
+    column->setContentsMargins(Margin - RingMargin, Margin + 6, Margin - RingMargin, Margin - RingMargin);
     column->setSpacing(0);
     column->addStretch(1);
     m_imageView = new QLabel;

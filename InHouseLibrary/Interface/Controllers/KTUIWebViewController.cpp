@@ -12,9 +12,10 @@
 namespace {
 constexpr int Margin = 24;
 
-const QString pageStyle = QStringLiteral("h1 { font-size: 24px; font-weight: 600; margin: 8px 0 16px 0 }"
-                                         "h2 { font-size: 17px; font-weight: 600; margin: 24px 0 8px 0 }"
-                                         "p, li { line-height: 150%; margin: 0 0 10px 0 }"
+// Headings take their size in words only.
+const QString pageStyle = QStringLiteral("h1 { font-size: x-large; font-weight: 600; margin: 0 0 12px 0 }"
+                                         "h2 { font-size: large; font-weight: 600; margin: 24px 0 6px 0 }"
+                                         "p, li { line-height: 126%; margin: 0 0 10px 0 }"
                                          "a { text-decoration: none }");
 
 std::function<bool(const Url &)> &opener() {
@@ -30,9 +31,13 @@ public:
     Page() {
         setFrameShape(QFrame::NoFrame);
         setOpenLinks(false);
+        // Also beside the text.
+        setBackgroundRole(QPalette::Base);
+        setAutoFillBackground(true);
         setFont(Theme::font(Theme::TextStyle::MessageText));
         document()->setDefaultStyleSheet(pageStyle);
         document()->setDocumentMargin(0);
+        document()->setIndentWidth(24);
         new ScrollIndicator(this);
         QScroller::grabGesture(viewport(), QScroller::TouchGesture);
         connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl &link) { follow(link); });
@@ -83,14 +88,27 @@ protected:
     }
     void changeEvent(QEvent *event) override {
         QTextBrowser::changeEvent(event);
-        // Links keep the colour that they were read with.
-        if (event->type() == QEvent::PaletteChange && source().isValid())
-            reload();
+        if (event->type() != QEvent::PaletteChange)
+            return;
+        m_hasOldColors = true;
+        if (isVisible())
+            renewColors();
+    }
+    void showEvent(QShowEvent *event) override {
+        QTextBrowser::showEvent(event);
+        renewColors();
     }
 
 private:
+    /// Links keep the colour that they were read with.
+    void renewColors() {
+        if (std::exchange(m_hasOldColors, false) && source().isValid())
+            reload();
+    }
+
     QString m_folder;
     QUrl m_base;
+    bool m_hasOldColors = false;
 };
 
 void KTUIWebViewController::setOpener(std::function<bool(const Url &)> newOpener) {
@@ -121,6 +139,10 @@ void KTUIWebViewController::viewDidLoad() {
     for (const auto &button : {m_backButton, m_forwardButton})
         button->setShowsTitle(false);
     QObject::connect(m_page, &QTextBrowser::historyChanged, m_page, [this] { updateButtons(); });
+    QObject::connect(m_page, &QTextBrowser::sourceChanged, m_page, [this] {
+        if (const QString title = m_page->documentTitle(); !title.isEmpty())
+            setTitle(title);
+    });
     updateButtons();
 }
 

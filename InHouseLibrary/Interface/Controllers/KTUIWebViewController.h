@@ -6,7 +6,8 @@
 /// Shows pages that come with the program, with their links, pictures, back and forward.
 ///
 /// A page sees only files of the folder that the first page stands in, and those below it. Links to the web,
-/// to mail and telephone addresses go to the program that the desktop has for them; scripts don't run.
+/// to mail and telephone addresses go to the program that the desktop has for them; scripts don't run. The
+/// screen takes the page's title.
 class KTUIWebViewController : public KTUIViewControllerOrientable {
 public:
     void init() {}

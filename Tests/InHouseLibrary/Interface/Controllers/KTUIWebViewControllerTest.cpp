@@ -42,6 +42,7 @@ protected:
 
 TEST_F(WebViewTest, PagesLinkToEachOther) {
     EXPECT_EQ(text(), "start two");
+    EXPECT_EQ(screen->title(), "Help");
     const auto buttons = screen->navigationItem()->toolbarItems();
     ASSERT_EQ(buttons.size(), 4);
     EXPECT_FALSE(buttons[1]->isEnabled());

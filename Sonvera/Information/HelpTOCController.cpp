@@ -1,0 +1,42 @@
+#include "Sonvera/Information/HelpTOCController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Formats/PropertyList.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Settings/Bundle.h"
+#include "Sonvera/Information/HelpViewController.h"
+
+HelpTOCController::HelpTOCController()
+    : KTUITableViewOrientable(TableView::Style::Grouped) {
+    setTitle(localizedText(QStringLiteral("Help")));
+    const QString path =
+        Bundle::mainBundle()->pathForResource(QStringLiteral("Help"), QStringLiteral("plist"));
+    for (const QVariant &entry : PropertyList::readFile(path).toList()) {
+        const QVariantMap map = entry.toMap();
+        m_entries << Entry{
+            map.value(QStringLiteral("Title")).toString(), map.value(QStringLiteral("Page")).toString()};
+    }
+}
+
+int HelpTOCController::numberOfRows(TableView *, int) {
+    return int(m_entries.size());
+}
+
+QVariant HelpTOCController::elementForRow(TableView *, const IndexPath &path) {
+    return m_entries[path.row].page;
+}
+
+TableViewCell *HelpTOCController::cellForRow(TableView *table, const IndexPath &path) {
+    auto *cell = table->dequeue(QStringLiteral("Page"));
+    cell->setText(m_entries[path.row].title);
+    cell->setTextStyle(Theme::TextStyle::Name);
+    cell->setTextColor(Theme::Color::SecondaryLabel);
+    cell->setAccessory(TableViewCell::Accessory::Disclosure);
+    return cell;
+}
+
+void HelpTOCController::didSelectRow(TableView *table, const IndexPath &path) {
+    table->deselectRow(path, true);
+    if (const auto navigation = navigationController())
+        navigation->push(make<HelpViewController>(m_entries[path.row].title, m_entries[path.row].page));
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
+
+/// The contents of the help: what the property list "Help" names, in its order.
+class HelpTOCController : public KTUITableViewOrientable {
+public:
+    HelpTOCController();
+
+    int numberOfRows(TableView *table, int section) override;
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    QVariant elementForRow(TableView *table, const IndexPath &path) override;
+    void didSelectRow(TableView *table, const IndexPath &path) override;
+
+private:
+    struct Entry {
+        QString title, page;
+    };
+    QList<Entry> m_entries;
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
+
+/// About the program: its version, the help, and what it is doing at the moment. For a sheet.
+class InfoViewController : public KTUITableViewOrientable {
+public:
+    InfoViewController();
+
+    int numberOfSections(TableView *table) override;
+    int numberOfRows(TableView *table, int section) override;
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    QVariant elementForRow(TableView *table, const IndexPath &path) override;
+    bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
+    void didSelectRow(TableView *table, const IndexPath &path) override;
+
+private:
+    struct Row {
+        QString title;
+        /// None for a row that only tells something.
+        std::function<void()> open;
+    };
+    void push(const std::shared_ptr<ViewController> &screen);
+
+    QList<Row> m_rows;
+};

@@ -1,0 +1,79 @@
+#include "Sonvera/Information/InfoViewController.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Information/HelpTOCController.h"
+#include "Sonvera/Information/RunningOperationsViewController.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QTextBlock>
+#include <QTextBrowser>
+
+namespace {
+
+class InformationTest : public InterfaceTest {
+protected:
+    InformationTest() {
+        window->setRootViewController(stack);
+        settle();
+    }
+    template <typename T>
+    std::shared_ptr<T> top() {
+        return std::dynamic_pointer_cast<T>(stack->topViewController());
+    }
+    void choose(const IndexPath &row) {
+        auto *table = top<TableViewController>()->tableView();
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow(row).center());
+        settle();
+    }
+    std::shared_ptr<NavigationController> stack =
+        make<NavigationController>(std::shared_ptr<ViewController>(make<InfoViewController>()));
+};
+
+TEST_F(InformationTest, EveryPageOfTheHelpCanBeRead) {
+    choose({1, 0});
+    const auto contents = top<HelpTOCController>();
+    ASSERT_TRUE(contents);
+    const int count = contents->tableView()->numberOfRows(0);
+    EXPECT_GT(count, 0);
+    for (int row = 0; row < count; ++row) {
+        choose({0, row});
+        auto *page = dynamic_cast<QTextBrowser *>(stack->topViewController()->view());
+        ASSERT_TRUE(page) << row;
+        EXPECT_GT(page->toPlainText().size(), 100) << row;
+        EXPECT_EQ(stack->topViewController()->title(),
+            contents->tableView()->dataSource()->cellForRow(contents->tableView(), {0, row})->text());
+        QStringList links;
+        for (auto block = page->document()->begin(); block.isValid(); block = block.next()) {
+            for (auto part = block.begin(); !part.atEnd(); ++part)
+                links << part.fragment().charFormat().anchorHref();
+        }
+        links.removeAll(QString());
+        for (const QString &link : std::as_const(links)) {
+            const QUrl source = page->source();
+            Q_EMIT page->anchorClicked(QUrl(link));
+            EXPECT_NE(page->source(), source) << link.toStdString();
+            page->backward();
+        }
+        stack->pop();
+        settle();
+    }
+}
+
+TEST_F(InformationTest, OperationsThatBeginAndEndStayInSight) {
+    auto running = KTNSProgress::progress();
+    running->setName("First");
+    choose({1, 1});
+    const auto screen = top<RunningOperationsViewController>();
+    ASSERT_TRUE(screen);
+    EXPECT_EQ(screen->rows().size(), 1);
+    auto parent = KTNSProgress::progress();
+    KTNSProgress::progressWithParent(parent);
+    settle();
+    EXPECT_EQ(screen->rows().size(), 2);
+    running->setProgressFinishedWithError();
+    running.reset();
+    settle();
+    EXPECT_EQ(screen->rows().size(), 2);
+}
+
+} // namespace
