@@ -1,0 +1,92 @@
+#include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Kernel/Format.h"
+
+namespace {
+constexpr IndexPath DateRow{1, 0};
+constexpr double UsualDelay = 3600;
+
+/// Those that the settings offer for new memos.
+QVariantList delays() {
+    const QVariantMap description = settingsDescriptionFromFile(u"Root"_qs);
+    for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_qs).toList())
+        if (entry.toMap().value(u"Key"_qs) == u"DefaultRecordingReminder"_qs)
+            return entry.toMap().value(u"Values"_qs).toList();
+    return {QString()};
+}
+} // namespace
+
+void DateAndReminderValueSelector::init(const Recording::Pointer &recording) {
+    m_recording = recording;
+    m_date = recording->reminderDate();
+    setTitle(localizedText("RecordingIdReminder"));
+    const QVariantList values = delays();
+    QStringList titles;
+    for (const QVariant &value : values)
+        titles << (value.toDouble() > 0
+                       ? format(localizedText("Reminder-In"), NumberText::duration(value.toDouble()))
+                       : localizedText("Settings-None"));
+    setValues(values);
+    setTitles(titles);
+    setIndexForSelectedValue(m_date ? NotFound : 0);
+    setShowsCancelButton(true);
+    setShowsDoneButton(true);
+}
+
+int DateAndReminderValueSelector::numberOfRows(TableView *table, int section) {
+    return section == DateRow.section ? 1 : KTUIValueSelectorController::numberOfRows(table, section);
+}
+
+QVariant DateAndReminderValueSelector::elementForRow(TableView *table, const IndexPath &path) {
+    return path == DateRow ? QVariant(u"Date"_qs) : KTUIValueSelectorController::elementForRow(table, path);
+}
+
+TableViewCell *DateAndReminderValueSelector::cellForRow(TableView *table, const IndexPath &path) {
+    if (path != DateRow)
+        return KTUIValueSelectorController::cellForRow(table, path);
+    auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Date"_qs);
+    cell->setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
+    cell->setName(localizedText("Reminder-At"));
+    cell->setDate(m_date);
+    return cell;
+}
+
+void DateAndReminderValueSelector::showDate() {
+    if (auto *cell = dynamic_cast<KTUIDateCell *>(tableView()->cellForRow(DateRow)))
+        static_cast<KTUIDetailTableViewCell *>(cell)->setDate(m_date);
+}
+
+void DateAndReminderValueSelector::didSelectRow(TableView *table, const IndexPath &path) {
+    KTUIValueSelectorController::didSelectRow(table, path);
+    if (path == DateRow)
+        return;
+    dismissDatePicker();
+    const double delay = selectedValue().toDouble();
+    m_date = delay > 0 ? std::optional(Date::now().addingSeconds(delay)) : std::nullopt;
+    showDate();
+}
+
+std::optional<Date> DateAndReminderValueSelector::dateForRow(const IndexPath &path) {
+    if (path != DateRow)
+        return std::nullopt;
+    return m_date.value_or(Date::now().addingSeconds(UsualDelay));
+}
+
+void DateAndReminderValueSelector::datePickerDidChangeValue(KTUIDatePicker *picker, const IndexPath &) {
+    m_date = picker->date();
+    setIndexForSelectedValue(NotFound);
+    showDate();
+}
+
+void DateAndReminderValueSelector::valueSelectorControllerDidSelectValue(
+    KTUIValueSelectorController *, const QVariant &) {
+    if (m_date != m_recording->reminderDate()) {
+        m_recording->setReminderDate(m_date);
+        m_recording->commit();
+    }
+    disappear();
+}

@@ -1,0 +1,333 @@
+#include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Switch.h"
+#include "Sonvera/MemoDetail/TakeStarter.h"
+
+using Mode = RecordingAudioManager::Mode;
+
+namespace {
+
+class DetailViewControllerTest : public ScreenTest {
+protected:
+    DetailViewControllerTest() {
+        UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+        UserDefaults::setAlwaysInsertAudio(false);
+        UserDefaults::setAlwaysOverwriteAudio(false);
+        hands.window->setRootViewController(make<NavigationController>(detail));
+        settle();
+    }
+    ~DetailViewControllerTest() override {
+        hands.window->setRootViewController(nullptr);
+        finishWork();
+    }
+
+    QString title() const { return detail->navigationItem()->title(); }
+    /// Makes a memo and opens it for recording.
+    Recording::Pointer openNewMemo(const QString &title = u"New"_qs) {
+        const auto memo = list->addRecording();
+        memo->setTitle(title);
+        detail->setRecording(memo, Mode::RecordingMode);
+        wait([&] { return coordinator->isReadyToStart(); });
+        return memo;
+    }
+    /// A memo of `seconds` of a tone of 300 Hz, shown with its details.
+    Recording::Pointer showMemo(double seconds) {
+        const auto memo = openNewMemo();
+        frequency = 300;
+        detail->toggleRecording();
+        advance(seconds);
+        finish();
+        return memo;
+    }
+    void finish() {
+        detail->finishRecording();
+        finishWork();
+        wait([&] { return !detail->recording() || !detail->recording()->convertionProgress(); });
+        finishWork();
+    }
+    /// The title and message of the alert on top.
+    QStringList alert() const {
+        const auto alert = std::dynamic_pointer_cast<AlertController>(hands.window->topViewController());
+        QStringList texts;
+        if (alert)
+            texts << alert->title() << alert->message();
+        texts.removeAll(QString());
+        return texts;
+    }
+    void quiet(bool isQuiet) { frequency = isQuiet ? 0 : 440; }
+
+    std::shared_ptr<DetailViewController> detail = make<DetailViewController>(coordinator);
+};
+
+TEST_F(DetailViewControllerTest, RecordsAMemo) {
+    UserDefaults::setDefaultRecordingQuality(1);
+    UserDefaults::setDefaultRecordingStereo(true);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    const auto memo = openNewMemo();
+    UserDefaults::setDefaultRecordingStereo(false);
+    UserDefaults::setDefaultRecordingReminderDescription({});
+    EXPECT_EQ(memo->sampleRate(), 16000);
+    EXPECT_EQ(memo->numberOfChannels(), 2);
+    EXPECT_TRUE(memo->reminderDate());
+    EXPECT_EQ(title(), "New memo");
+    EXPECT_TRUE(detail->isEditing());
+
+    detail->toggleRecording();
+    EXPECT_TRUE(detail->isRecordingOrWaitingForActivation());
+    EXPECT_EQ(title(), "Recording");
+    EXPECT_TRUE(detail->navigationItem()->isRed());
+    advance(2);
+    detail->toggleRecording();
+    EXPECT_EQ(title(), "Paused");
+    EXPECT_FALSE(detail->navigationItem()->isRed());
+    detail->toggleRecording();
+    advance(2);
+    press("Done");
+    finishWork();
+    EXPECT_EQ(title(), "Memo");
+    EXPECT_FALSE(detail->isEditing());
+    EXPECT_EQ(detail->recording(), memo);
+    expectSound(*memo, {{440, 4}});
+    EXPECT_TRUE(list->containsObject(variantOf(memo)));
+    EXPECT_EQ(alert(), QStringList());
+}
+
+TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
+    const struct {
+        const char *name;
+        double position;
+        bool inserts, overwrites;
+        /// None where nothing is asked.
+        QString answer;
+        QList<Stretch> sound;
+    } cases[] = {
+        {"inserts", 2, false, false, "Insert at 0:02", {{300, 2}, {500, 1}, {300, 2}}},
+        {"overwrites", 2, false, false, "Overwrite from 0:02", {{300, 2}, {500, 1}, {300, 1}}},
+        {"appends", 2, false, false, "Append at the end", {{300, 4}, {500, 1}}},
+        {"does nothing", 2, false, false, "Cancel", {{300, 4}}},
+        {"always inserts", 2, true, false, {}, {{300, 2}, {500, 1}, {300, 2}}},
+        {"always overwrites", 2, false, true, {}, {{300, 2}, {500, 1}, {300, 1}}},
+        {"rather inserts", 2, true, true, {}, {{300, 2}, {500, 1}, {300, 2}}},
+        {"doesn't overwrite a whole memo unasked", 0, false, true, "Append at the end", {{300, 4}, {500, 1}}},
+        {"at the end", 4, true, true, {}, {{300, 4}, {500, 1}}},
+    };
+    for (const auto &[name, position, inserts, overwrites, answer, sound] : cases) {
+        SCOPED_TRACE(name);
+        UserDefaults::setAlwaysInsertAudio(false);
+        UserDefaults::setAlwaysOverwriteAudio(false);
+        const auto memo = showMemo(4);
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        UserDefaults::setAlwaysInsertAudio(inserts);
+        UserDefaults::setAlwaysOverwriteAudio(overwrites);
+        coordinator->setPosition(position == 4 ? memo->duration() : position);
+        frequency = 500;
+        detail->toggleRecording();
+        settle(1);
+        EXPECT_EQ(alert().isEmpty(), answer.isEmpty());
+        if (!answer.isEmpty()) {
+            EXPECT_FALSE(detail->isEditing()) << "the details stay behind the question";
+            press(answer);
+            settle(0.5);
+        }
+        if (answer != "Cancel") {
+            ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+            const double start = coordinator->position();
+            while (coordinator->position() < start + 1 - 0.05)
+                advance(0.05);
+        }
+        finish();
+        EXPECT_FALSE(memo->containsSourceFileDescriptions()) << "all takes are in one file";
+        expectSound(*memo, sound);
+    }
+}
+
+TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    UserDefaults::setDefaultSoundActivationLevel(0.3f);
+    UserDefaults::setDefaultSoundActivationDecay(1);
+    for (const double split : {0., -1.}) {
+        SCOPED_TRACE(split);
+        UserDefaults::setAutoSplitRecordingTime(split);
+        quiet(true);
+        const auto memo = openNewMemo(u"Birds"_qs);
+        detail->toggleRecording();
+        advance(2);
+        EXPECT_EQ(title(), "Waiting");
+        EXPECT_TRUE(detail->isRecordingOrWaitingForActivation());
+        EXPECT_FALSE(coordinator->isRunning());
+        for (int sound = 0; sound < 2; ++sound) {
+            quiet(false);
+            settle(0.3);
+            ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+            advance(3);
+            EXPECT_EQ(title(), "Recording");
+            quiet(true);
+            advance(2);
+            EXPECT_FALSE(coordinator->isRunning());
+            EXPECT_EQ(title(), "Waiting") << "for the next sound";
+        }
+        EXPECT_EQ(detail->recording() == memo, split == 0);
+        EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 2");
+        const double length = split == 0 ? 8 : 4;
+        EXPECT_NEAR(detail->recording()->duration(), length, 0.5);
+        EXPECT_NEAR(memo->duration(), length, 0.5);
+        detail->toggleRecording();
+        EXPECT_EQ(title(), "Paused");
+        finish();
+    }
+    UserDefaults::setAutoSplitRecordingTime(0);
+}
+
+TEST_F(DetailViewControllerTest, StartsByTimer) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::ByTimer);
+    UserDefaults::setDefaultRecordingActivationTimer(5);
+    openNewMemo();
+    detail->toggleRecording();
+    settle(4);
+    EXPECT_EQ(title(), "Waiting");
+    detail->toggleRecording();
+    settle(4);
+    EXPECT_FALSE(coordinator->isRunning()) << "cancelled";
+    EXPECT_EQ(title(), "New memo");
+    detail->toggleRecording();
+    settle(5.2);
+    EXPECT_EQ(title(), "Recording");
+    EXPECT_TRUE(coordinator->isRunning());
+}
+
+TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
+    const struct {
+        const char *name;
+        std::function<void(Recording &)> does;
+        bool stays;
+    } cases[] = {
+        {"nothing", [](Recording &) {}, false},
+        {"a title", [](Recording &memo) { memo.setTitle(u"Mine"_qs); }, true},
+        {"tags", [](Recording &memo) { memo.setTags(u"\"work\""_qs); }, true},
+        {"a bookmark", [&](Recording &) { coordinator->addBookmarkWithOffset(0); }, true},
+        {"a take",
+            [&](Recording &) {
+                detail->toggleRecording();
+                advance(1);
+            },
+            true},
+    };
+    for (const auto &[name, does, stays] : cases) {
+        SCOPED_TRACE(name);
+        const auto memo = openNewMemo();
+        does(*memo);
+        finish();
+        EXPECT_EQ(list->containsObject(variantOf(memo)), stays);
+        EXPECT_EQ(detail->recording() == memo, stays);
+    }
+
+    // One that stands in the list without sound was kept before.
+    const auto kept = newMemo(u"Kept"_qs);
+    detail->setRecording(kept);
+    detail->setRecording(kept, Mode::RecordingMode);
+    finish();
+    EXPECT_TRUE(list->containsObject(variantOf(kept)));
+}
+
+TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
+    using Operation = SimulatedAudioDevices::Operation;
+    const struct {
+        const char *name;
+        std::function<void()> breaks, mends;
+        QString title, message;
+    } cases[] = {
+        {"no microphone", [&] { devices->refuse(Operation::Open, Error::posix(ENODEV)); },
+            [&] { devices->refuse(Operation::Open, {}); }, "Can’t record",
+            "There is no microphone. Connect one, then try again."},
+        {"dead sound service", [&] { devices->refuse(Operation::Open, Error::posix(ECONNREFUSED)); },
+            [&] { devices->refuse(Operation::Open, {}); }, "Can’t record",
+            "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
+        {"refused microphone", [&] { devices->setRecordPermission(RecordPermission::Denied); },
+            [&] { devices->setRecordPermission(RecordPermission::Granted); }, "Can’t record",
+            "Sonvera may not use the microphone. Allow it in the system’s settings."},
+    };
+    for (const auto mode : {TakeStarter::AtOnce, TakeStarter::BySound}) {
+        UserDefaults::setDefaultRecordingControllerType(mode);
+        for (const auto &[name, breaks, mends, title, message] : cases) {
+            SCOPED_TRACE(name);
+            openNewMemo();
+            breaks();
+            detail->toggleRecording();
+            settle(1);
+            EXPECT_EQ(alert(), QStringList({title, message}));
+            EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
+            EXPECT_EQ(this->title(), "New memo");
+            mends();
+            press("OK");
+            settle(1);
+            detail->toggleRecording();
+            settle(1);
+            EXPECT_TRUE(coordinator->isRunning()) << "the next try succeeds";
+            finish();
+        }
+    }
+}
+
+TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
+    const auto memo = openNewMemo();
+    detail->toggleRecording();
+    advance(2);
+    devices->failStreams(Error::posix(ECONNRESET));
+    settle(1);
+    EXPECT_EQ(alert().value(0), "Recording stopped");
+    EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
+    EXPECT_EQ(title(), "Paused");
+    press("OK");
+    settle(1);
+    finish();
+    EXPECT_NEAR(memo->duration(), 2, 0.2) << "what was recorded is kept";
+}
+
+TEST_F(DetailViewControllerTest, GoesOnPlayingWhereItWasLeft) {
+    const auto memo = showMemo(5), other = showMemo(2);
+    const struct { double left, found; } cases[] = {{3, 3}, {4.5, 0}};
+    for (const auto &[left, found] : cases) {
+        detail->setRecording(memo);
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        coordinator->setPosition(left);
+        ASSERT_TRUE(coordinator->start());
+        settle(0.1);
+        detail->setRecording(other);
+        EXPECT_EQ(detail->recording(), other);
+        detail->setRecording(memo);
+        EXPECT_NEAR(coordinator->position(), found, 0.2);
+    }
+}
+
+TEST_F(DetailViewControllerTest, FollowsALongTakeIntoTheNextMemo) {
+    UserDefaults::setAutoSplitRecordingTime(3);
+    const auto memo = openNewMemo(u"Talk"_qs);
+    detail->toggleRecording();
+    advance(3.5);
+    ASSERT_TRUE(wait([&] { return detail->recording() != memo; }));
+    EXPECT_EQ(title(), "Recording");
+    EXPECT_EQ(detail->recording()->title(), "Talk 2");
+    advance(1);
+    finish();
+    UserDefaults::setAutoSplitRecordingTime(0);
+    EXPECT_EQ(memo->title(), "Talk 1");
+    EXPECT_GT(detail->recording()->duration(), 0.5);
+    EXPECT_GT(memo->duration(), 2.9);
+}
+
+TEST_F(DetailViewControllerTest, ChangesTheMemo) {
+    const auto memo = newMemo();
+    detail->setRecording(memo);
+    settle(0.1);
+    press("Star");
+    press("Sent");
+    EXPECT_TRUE(memo->star());
+    EXPECT_TRUE(memo->downloaded());
+    memo->setStar(0);
+    settle(0.5);
+    EXPECT_FALSE(find<Switch>("Star")->isOn());
+}
+} // namespace
