@@ -24,6 +24,8 @@ QString remedyFor(const Error &error, bool isRecording) {
             case ENOSPC:
             case EDQUOT:
                 return localizedText("Failure-DiskFull");
+            case EACCES:
+                return localizedText("Error-RecordPermissionRefused");
             case ENODEV:
                 return localizedText(isRecording ? "Failure-NoMicrophone" : "Failure-NoSpeaker");
             case ECONNREFUSED:

@@ -137,6 +137,7 @@ void KTUIDetailTableViewCell::setType(Type type) {
         setSlider(new Slider);
     if (type == Type::Switch && !m_switch) {
         m_switch = new Switch(this);
+        m_switch->setAccessibleName(name());
         m_switch->addHandler(Control::ValueChanged, [this] { switchMoved(); });
     }
     if (type == Type::Activity && !m_activity)

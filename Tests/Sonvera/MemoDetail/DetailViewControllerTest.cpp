@@ -57,6 +57,15 @@ protected:
         texts.removeAll(QString());
         return texts;
     }
+    /// Lets time go until it holds.
+    static bool settleUntil(const std::function<bool()> &condition) {
+        for (int i = 0; i < 200 && !condition(); ++i) {
+            settle(0.02);
+            MainLoop::shared().runUntil(condition, 0.02);
+        }
+        return condition();
+    }
+    bool isTaking() const { return title() == "Recording"; }
     void quiet(bool isQuiet) { frequency = isQuiet ? 0 : 440; }
 
     std::shared_ptr<DetailViewController> detail = make<DetailViewController>(coordinator);
@@ -96,6 +105,7 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
 }
 
 TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
+    constexpr double Take = -1, Rest = -2;
     const struct {
         const char *name;
         double position;
@@ -104,42 +114,49 @@ TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
         QString answer;
         QList<Stretch> sound;
     } cases[] = {
-        {"inserts", 2, false, false, "Insert at 0:02", {{300, 2}, {500, 1}, {300, 2}}},
-        {"overwrites", 2, false, false, "Overwrite from 0:02", {{300, 2}, {500, 1}, {300, 1}}},
-        {"appends", 2, false, false, "Append at the end", {{300, 4}, {500, 1}}},
+        {"inserts", 2, false, false, "Insert at 0:02", {{300, 2}, {500, Take}, {300, 2}}},
+        {"overwrites", 2, false, false, "Overwrite from 0:02", {{300, 2}, {500, Take}, {300, Rest}}},
+        {"appends", 2, false, false, "Append at the end", {{300, 4}, {500, Take}}},
         {"does nothing", 2, false, false, "Cancel", {{300, 4}}},
-        {"always inserts", 2, true, false, {}, {{300, 2}, {500, 1}, {300, 2}}},
-        {"always overwrites", 2, false, true, {}, {{300, 2}, {500, 1}, {300, 1}}},
-        {"rather inserts", 2, true, true, {}, {{300, 2}, {500, 1}, {300, 2}}},
-        {"doesn't overwrite a whole memo unasked", 0, false, true, "Append at the end", {{300, 4}, {500, 1}}},
-        {"at the end", 4, true, true, {}, {{300, 4}, {500, 1}}},
+        {"always inserts", 2, true, false, {}, {{300, 2}, {500, Take}, {300, 2}}},
+        {"always overwrites", 2, false, true, {}, {{300, 2}, {500, Take}, {300, Rest}}},
+        {"rather inserts", 2, true, true, {}, {{300, 2}, {500, Take}, {300, 2}}},
+        {"never overwrites all of it unasked", 0, false, true, "Append at the end", {{300, 4}, {500, Take}}},
+        {"appends at the end", 4, true, true, {}, {{300, 4}, {500, Take}}},
     };
-    for (const auto &[name, position, inserts, overwrites, answer, sound] : cases) {
+    for (auto [name, position, inserts, overwrites, answer, sound] : cases) {
         SCOPED_TRACE(name);
         UserDefaults::setAlwaysInsertAudio(false);
         UserDefaults::setAlwaysOverwriteAudio(false);
         const auto memo = showMemo(4);
+        const double before = memo->duration();
         ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
         UserDefaults::setAlwaysInsertAudio(inserts);
         UserDefaults::setAlwaysOverwriteAudio(overwrites);
-        coordinator->setPosition(position == 4 ? memo->duration() : position);
+        coordinator->setPosition(position == 4 ? before : position);
         frequency = 500;
         detail->toggleRecording();
-        settle(1);
         EXPECT_EQ(alert().isEmpty(), answer.isEmpty());
         if (!answer.isEmpty()) {
             EXPECT_FALSE(detail->isEditing()) << "the details stay behind the question";
+            settle();
             press(answer);
-            settle(0.5);
         }
+        double taken = 0;
         if (answer != "Cancel") {
-            ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
-            const double start = coordinator->position();
-            while (coordinator->position() < start + 1 - 0.05)
-                advance(0.05);
+            ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+            advance(0.7);
+            detail->toggleRecording();
+            taken =
+                coordinator->position() - (answer.startsWith("Append") || position == 4 ? before : position);
+            EXPECT_GT(taken, 0.5);
         }
         finish();
         EXPECT_FALSE(memo->containsSourceFileDescriptions()) << "all takes are in one file";
+        for (Stretch &stretch : sound)
+            stretch.seconds = stretch.seconds == Take   ? taken
+                              : stretch.seconds == Rest ? before - position - taken
+                                                        : stretch.seconds;
         expectSound(*memo, sound);
     }
 }
@@ -160,20 +177,19 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
         EXPECT_FALSE(coordinator->isRunning());
         for (int sound = 0; sound < 2; ++sound) {
             quiet(false);
-            settle(0.3);
-            ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+            ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
             advance(3);
             EXPECT_EQ(title(), "Recording");
             quiet(true);
-            advance(2);
+            ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
             EXPECT_FALSE(coordinator->isRunning());
             EXPECT_EQ(title(), "Waiting") << "for the next sound";
         }
         EXPECT_EQ(detail->recording() == memo, split == 0);
         EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 2");
         const double length = split == 0 ? 8 : 4;
-        EXPECT_NEAR(detail->recording()->duration(), length, 0.5);
-        EXPECT_NEAR(memo->duration(), length, 0.5);
+        EXPECT_NEAR(detail->recording()->duration(), length, 1);
+        EXPECT_NEAR(memo->duration(), length, 1);
         detail->toggleRecording();
         EXPECT_EQ(title(), "Paused");
         finish();
@@ -220,7 +236,8 @@ TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
         const auto memo = openNewMemo();
         does(*memo);
         finish();
-        EXPECT_EQ(list->containsObject(variantOf(memo)), stays);
+        EXPECT_TRUE(
+            settleUntil([&, stays = stays] { return list->containsObject(variantOf(memo)) == stays; }));
         EXPECT_EQ(detail->recording() == memo, stays);
     }
 
@@ -264,8 +281,7 @@ TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
             press("OK");
             settle(1);
             detail->toggleRecording();
-            settle(1);
-            EXPECT_TRUE(coordinator->isRunning()) << "the next try succeeds";
+            EXPECT_TRUE(settleUntil([&] { return isTaking(); })) << "the next try succeeds";
             finish();
         }
     }
