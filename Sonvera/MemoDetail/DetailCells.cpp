@@ -12,7 +12,7 @@
 namespace {
 constexpr int TitlePadding = 16, LineHeight = 25, MostLines = 2;
 constexpr int NameWidth = 100, ColumnGap = 12;
-constexpr int ChipHeight = 26, ChipPadding = 11, ChipGap = 6;
+constexpr int ChipHeight = 26, ChipPadding = 11, ChipGap = 6, CountWidth = 26;
 
 /// The last line has all that is left.
 QStringList linesOf(const QString &text, const QFont &font, double width) {
@@ -71,12 +71,18 @@ void TagsCell::paintContent(QPainter &painter, const QRect &content) {
         drawText(painter, place(left, content.width() - left), localizedText("Settings-None"),
             Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), side);
     const QFont font = Theme::font(Theme::TextStyle::Name);
-    for (const QString &tag : m_tags) {
+    for (qsizetype i = 0; i < m_tags.size(); ++i) {
+        const QString &tag = m_tags[i];
         const double wanted = std::ceil(QFontMetricsF(font).horizontalAdvance(tag)) + 2 * ChipPadding;
-        const double width = std::min(wanted, content.width() - left);
-        // Where hardly a letter fits, the end is reached.
-        if (width < std::min(wanted, 2.0 * ChipPadding + 20))
+        // Room for that number stays free before the last one.
+        const double room = content.width() - left - (i + 1 < m_tags.size() ? CountWidth : 0);
+        const double width = std::min(wanted, room);
+        // Where hardly a letter fits, the others are only counted.
+        if (width < std::min(wanted, 2.0 * ChipPadding + 20)) {
+            drawText(painter, place(left, content.width() - left), u'+' + QString::number(m_tags.size() - i),
+                font, Theme::color(Theme::Color::SecondaryLabel), side);
             break;
+        }
         const QRectF all = place(left, width);
         const QRectF chip(all.left(), std::round(all.center().y() - ChipHeight / 2.0), width, ChipHeight);
         fillRounded(painter, chip, ChipHeight / 2.0, Theme::color(Theme::Color::Tint));

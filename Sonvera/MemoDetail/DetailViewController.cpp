@@ -12,6 +12,7 @@
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "Sonvera/MemoDetail/RecordingView.h"
 #include "Sonvera/MemoDetail/TextLine.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Navigation/MemoDeletion.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
@@ -81,7 +82,7 @@ void DetailViewController::init(const RecordingAudioManager::Pointer &coordinato
         showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
             {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}}));
     });
-    m_details = make<MemoDetailsViewController>();
+    m_details = make<MemoDetailsViewController>(m_coordinator);
 
     m_recordItem = BarButtonItem::withIcon(
         u"mic-fill"_qs, localizedText("Detail-RecordMore"), [this] { toggleRecording(); },
@@ -351,8 +352,10 @@ void DetailViewController::showContent() {
             frame->empty = new EmptyDetailView(m_coordinator->recordingList());
         frame->show(frame->empty);
     } else if (isEditing()) {
-        if (!frame->recording)
+        if (!frame->recording) {
             frame->recording = new RecordingView(m_coordinator, m_starter);
+            frame->recording->setTitlePressed([this] { presentTitleSheet(sharedFrom(this), m_recording); });
+        }
         frame->show(frame->recording);
     } else {
         m_details->setRecording(m_recording);

@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+#include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "SonveraShared/Model/TagList.h"
 
 namespace {
@@ -157,6 +158,7 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
     switch (row) {
     case Row::Date:
         cell.setName(localizedText("RecordingIdDate"));
+        cell.setAccessory(TableViewCell::Accessory::Disclosure);
         if (!cell.isInlineEditing())
             cell.setDate(m_recording->date());
         break;
@@ -164,11 +166,13 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         cell.setName(localizedText("RecordingIdReminder"));
         cell.setString(reminderText());
         cell.setValueEnabled(false);
+        cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Bookmarks:
         cell.setName(localizedText("Bookmarks"));
         cell.setString(QString::number(m_recording->bookmarks()->count()));
         cell.setValueEnabled(false);
+        cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Transcript:
         cell.setName(localizedText("Property-Transcription"));
@@ -204,19 +208,36 @@ QString MemoDetailsViewController::reminderText() const {
 }
 
 bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    const Row row = rowAt(path);
-    return row == Row::Title || row == Row::Tags || row == Row::Date;
+    switch (rowAt(path)) {
+    case Row::Title:
+    case Row::Tags:
+    case Row::Date:
+    case Row::Reminder:
+    case Row::Bookmarks:
+        return true;
+    default:
+        return false;
+    }
 }
 
 void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &path) {
     const Row row = rowAt(path);
-    if (row != Row::Title && row != Row::Tags)
+    if (row == Row::Date)
         return KTUITableViewWithDatePickerViewController::didSelectRow(table, path);
-    table->deselectRow(indexPathFromDataModelIndexPath(path), true);
-    if (row == Row::Title)
-        presentTitleSheet(sharedFrom(this), m_recording);
-    else
-        presentTagsSheet(sharedFrom(this), m_recording);
+    const IndexPath shown = indexPathFromDataModelIndexPath(path);
+    table->deselectRow(shown, true);
+    switch (row) {
+    case Row::Title:
+        return presentTitleSheet(sharedFrom(this), m_recording);
+    case Row::Tags:
+        return presentTagsSheet(sharedFrom(this), m_recording);
+    case Row::Reminder:
+        return presentReminderSheet(sharedFrom(this), m_recording);
+    case Row::Bookmarks:
+        return presentBookmarks(m_coordinator, {.view = table->viewport(), .part = table->rectForRow(shown)});
+    default:
+        break;
+    }
 }
 
 // Changes

@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIEditableTableViewCell.h"
 #include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "SonveraShared/Model/Recording.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 class KTUIDetailTableViewCell;
 
@@ -14,6 +14,7 @@ public:
     MemoDetailsViewController()
         : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {}
 
+    void init(const RecordingAudioManager::Pointer &coordinator) { m_coordinator = coordinator; }
     void setRecording(const Recording::Pointer &recording);
 
     int numberOfSections(TableView *table) override;
@@ -44,6 +45,7 @@ private:
     QString reminderText() const;
     void save();
 
+    RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
     bool m_isUpdatePending = false;

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
 #include "SonveraShared/Model/TagList.h"
 
 namespace {
@@ -100,4 +101,9 @@ void presentTitleSheet(
 
 void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
     show(presenter, make<TagsSheet>(recording));
+}
+
+void presentReminderSheet(
+    const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
+    show(presenter, make<DateAndReminderValueSelector>(recording));
 }

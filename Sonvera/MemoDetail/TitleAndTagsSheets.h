@@ -11,3 +11,6 @@ class ViewController;
 void presentTitleSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording);
 /// Offers all tags that the user has, which can be deleted there.
 void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording);
+/// None, one after a while, or one at a date.
+void presentReminderSheet(
+    const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording);

@@ -80,6 +80,13 @@ const Scene question("detail-question", [](Stage &stage) {
     detail->toggleRecording();
 });
 
+const Scene reminder("detail-reminder", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    const Detail detail = showDetail(stage, memos);
+    detail->setRecording(memos.interview());
+    presentReminderSheet(detail, memos.interview());
+});
+
 const Scene newMemo("detail-new", [](Stage &stage) { showNewMemo(stage, SampleMemos::fresh()); });
 
 const Scene recording("detail-recording", [](Stage &stage) {
