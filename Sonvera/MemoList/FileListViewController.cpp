@@ -1,7 +1,9 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Icon.h"
+#include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoList/MemoCell.h"
@@ -26,6 +28,17 @@ QList<Recording::Pointer> recordingsOf(const QVariantList &elements) {
     for (const QVariant &element : elements)
         recordings << objectOf<Recording>(element);
     return recordings;
+}
+
+void showSettings() {
+    auto *screens = RootScreens::shared();
+    const auto settings = KTUISettingsViewController::sharedController();
+    if (!screens || !settings)
+        return;
+    settings->reset();
+    settings->updateSettingsDescription();
+    screens->presentViewController(
+        KTUISettingsViewController::sharedControllerInNavigationController(), true);
 }
 } // namespace
 
@@ -82,12 +95,14 @@ void FileListViewController::viewDidLoad() {
     const auto add =
         BarButtonItem::withIcon(QStringLiteral("plus-lg"), localizedText(QStringLiteral("Add")), {});
     add->setMenu([this](QMenu &menu) { fillAddMenu(menu); });
+    const auto settings = BarButtonItem::withIcon(
+        QStringLiteral("gear"), localizedText(QStringLiteral("Settings")), showSettings);
     const auto information = BarButtonItem::withIcon(
         QStringLiteral("info-circle"), localizedText(QStringLiteral("Information")), [] {
             if (auto *screens = RootScreens::shared())
                 screens->presentViewController(make<InfoViewController>(), true);
         });
-    setLeftBarButtonItems(BarButtonItems{information}, 0);
+    setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
     m_deleteItem =
         BarButtonItem::withIcon(QStringLiteral("trash"), localizedText(QStringLiteral("DeleteButtonTitle")),

@@ -17,7 +17,8 @@ struct Shared {
 };
 
 Shared &shared() {
-    static Shared shared;
+    // Kept: at the process's end, widgets can't be deleted any more.
+    static Shared &shared = *new Shared;
     return shared;
 }
 
