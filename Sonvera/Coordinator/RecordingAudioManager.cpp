@@ -97,7 +97,7 @@ void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list)
         const ChangeScope scope(this, recordingListKey);
         m_recordingList = list;
     }
-    if (list)
+    if (list && list->knowsItsRecordings())
         TakeNotes::finishAll(list, [](int count) {
             if (count > 0)
                 NotificationManager::sharedManager()

@@ -48,7 +48,7 @@ public:
 
     void setDelegate(const std::weak_ptr<RecordingAudioManagerDelegate> &delegate) { m_delegate = delegate; }
     /// For previous and next memos, and for new ones that long takes go on in. Takes that a crash has cut off
-    /// are finished now.
+    /// are finished now; while the list is being loaded, this is to be called again afterwards.
     void setRecordingList(const RecordingList::Pointer &list);
     const RecordingList::Pointer &recordingList() const { return m_recordingList; }
 

@@ -42,6 +42,10 @@ void RootViewControllerManager::init(
         m_memos->navigationItem()->setRed(isRed);
         m_columns->setBarsRed(isRed);
     });
+    // "No memos yet" would be said too early.
+    m_root->view();
+    m_memos->view()->hide();
+    m_detail->view()->hide();
 }
 
 RootViewControllerManager::~RootViewControllerManager() {
@@ -79,6 +83,8 @@ void RootViewControllerManager::showMemoList() {
 
 void RootViewControllerManager::memosDidLoad() {
     m_areMemosLoaded = true;
+    m_memos->view()->show();
+    m_detail->view()->show();
     m_memos->memosDidLoad();
     if (const auto startsRecording = std::exchange(m_waitingNewRecording, {}))
         presentNewRecordingAndStartRecording(*startsRecording);

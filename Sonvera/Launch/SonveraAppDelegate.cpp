@@ -40,9 +40,10 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     KTLibraryBundle::mainBundle()->setOverrideBundle(Bundle::mainBundle());
     KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_qs, RecordingAudioManager::audioLogger());
     m_list = RecordingListWithDBStorage::sharedRecordingList();
+    m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    m_coordinator->setRecordingList(m_list);
     loadMemos();
 
-    m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_screens = make<RootViewControllerManager>(m_list, m_coordinator);
     RootScreens::setShared(m_screens.get());
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
@@ -87,11 +88,12 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
             {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
             .present();
     }
-    // Not earlier: it looks for the memos of takes that a crash has cut off.
+    // Now the memos of takes are there that a crash has cut off.
     m_coordinator->setRecordingList(m_list);
     m_areMemosLoaded = true;
-    m_window->show();
     m_screens->memosDidLoad();
+    // The list follows with the next turn.
+    MainLoop::shared().post([this] { m_window->show(); });
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
     if (std::exchange(m_hasFinishedStartup, true))

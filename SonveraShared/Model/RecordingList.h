@@ -21,6 +21,9 @@ public:
     static void setSharedRecordingList(const Pointer &list);
     /// Scans and the cloud's work run here, one at a time.
     static const std::shared_ptr<DispatchQueue> &listOperationQueue();
+    /// False while it can't have the memos that are known: their files would all be taken for new ones, and
+    /// what belongs to them for lost.
+    virtual bool knowsItsRecordings() const { return true; }
     /// For log lines.
     static QString descriptionForRecordings(const QList<Recording::Pointer> &recordings);
 
@@ -133,8 +136,6 @@ protected:
     /// All that belong to the list, in no order.
     const RecordingIndex &index() const { return m_index; }
     std::shared_ptr<KTNSSortedArray> newInstance() const override { return make<KTNSSortedArray>(); }
-    /// False while the memos that are known can't be: their files would all be taken for new ones.
-    virtual bool knowsItsRecordings() const { return true; }
 
 private:
     friend class Recording;

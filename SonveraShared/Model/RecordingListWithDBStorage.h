@@ -15,6 +15,7 @@ public:
     void init(const QString &databasePath);
     ~RecordingListWithDBStorage() override;
 
+    bool knowsItsRecordings() const override { return bool(database()); }
     QString databasePath() const;
     /// Saves what is open, then loads the memos of the other database, as openDatabase() does. The same path
     /// does nothing. At the program's start on a queue, since it takes a while.
@@ -38,9 +39,6 @@ public:
     /// Nothing when the progress was cancelled.
     std::optional<QList<Recording::Pointer>> recordingsContainingText(
         const QString &text, const KTNSProgress::Pointer &progress);
-
-protected:
-    bool knowsItsRecordings() const override { return bool(database()); }
 
 private:
     /// Null while it's closed.
