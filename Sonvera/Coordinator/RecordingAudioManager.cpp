@@ -1,5 +1,6 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -63,9 +64,15 @@ void RecordingAudioManager::init() {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
             const auto self = weak.lock();
-            if (self && self->m_isRunning &&
-                notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
-                self->pause();
+            if (!self || !self->m_isRunning ||
+                !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
+                return;
+            const bool wasRecording = self->m_isTaking;
+            self->pause();
+            // Who speaks on must hear of it.
+            if (wasRecording)
+                self->reportError(Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording),
+                    localizedText(u"Failure-RecordingStopped"_qs), localizedText(u"Failure-Unplugged"_qs));
         }));
     m_transcription = std::make_shared<LiveTranscription>(
         [weak](const Error &error, const QString &title, const QString &message) {

@@ -88,6 +88,8 @@ public:
 
     /// Whether no other work on the memo is under way that needs its sound to stay as it is.
     bool canRecord() const;
+    /// The extension of new files.
+    static QString newFormat();
     bool inserting() const { return m_isInserting; }
     void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;
@@ -177,8 +179,6 @@ private:
     void listen(const QString &notification, void (RecordingAudioManager::*call)());
 
     // Recording
-    /// The extension of new files.
-    static QString newFormat();
     bool needsWritingURL() const;
     bool startRecording();
     bool prepareTake(Error *error);

@@ -6,7 +6,6 @@
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 /// A file that can't be read isn't taken for an empty one.
@@ -25,31 +24,40 @@ bool hasNoSound(const Recording &recording) {
 /// Of the file that all takes go into.
 QString formatFor(const Recording &recording) {
     const QString format = recording.format();
-    if (format == u"wav" || format == u"m4a" || format == u"mp3")
-        return format;
-    return UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav");
+    return format == u"wav" || format == u"m4a" || format == u"mp3" ? format
+                                                                    : RecordingAudioManager::newFormat();
+}
+
+void moveIntoCloud(const Recording::Pointer &recording) {
+    Recording::fileOperationQueue()->async([recording] {
+        Error error;
+        if (!recording->makeRecordingUbiquitous(&error) && error)
+            ModelAlert{u"iCloud"_qs, error.localizedDescription(), {}}.present();
+    });
 }
 } // namespace
 
 void completeRecording(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
     bool removesEmpty) {
-    DispatchQueue::global()->async([coordinator, recording, removesEmpty] {
+    DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording, removesEmpty] {
         // Its last take has its place then.
         TakeNotes::finishEarlier(recording);
-        if (recording->isDeleted())
-            return;
-        if (removesEmpty && hasNoSound(*recording)) {
-            MainLoop::shared().post([coordinator, recording] {
-                // Unless it was opened again meanwhile.
-                if (coordinator->recording() != recording && coordinator->recordingList())
-                    coordinator->recordingList()->eraseAndRemoveRecording(recording);
-            });
-        } else if (recording->containsSourceFileDescriptions()) {
-            recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
-        } else if (Recording::useiCloud()) {
-            Error error;
-            if (!recording->makeRecordingUbiquitous(&error) && error)
-                ModelAlert{u"iCloud"_qs, error.localizedDescription(), {}}.present();
-        }
+        const bool isEmpty = removesEmpty && hasNoSound(*recording);
+        MainLoop::shared().post([weak, recording, isEmpty] {
+            const auto coordinator = weak.lock();
+            if (!coordinator || recording->isDeleted())
+                return;
+            // It may have been opened again meanwhile. What is recorded now would get lost.
+            const bool isOpen = coordinator->recording() == recording &&
+                                coordinator->mode() == RecordingAudioManager::RecordingMode;
+            if (isOpen)
+                return;
+            if (isEmpty && coordinator->recording() != recording && coordinator->recordingList())
+                coordinator->recordingList()->eraseAndRemoveRecording(recording);
+            else if (recording->containsSourceFileDescriptions())
+                recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
+            else if (Recording::useiCloud())
+                moveIntoCloud(recording);
+        });
     });
 }

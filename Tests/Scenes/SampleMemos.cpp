@@ -55,6 +55,8 @@ SampleMemos &SampleMemos::fresh() {
     }
     memos.coordinator->setRecording(nullptr);
     memos.loudness = 0.4f;
+    UserDefaults::setDefaultRecordingControllerType(0);
+    UserDefaults::setDefaultRecordingStereo(false);
     static int count = 0;
     const auto list =
         make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("%1.sql").arg(++count)));

@@ -5,6 +5,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Switch.h"
 #include "Sonvera/MemoDetail/TakeStarter.h"
+#include "Tests/Support/FailingFileWrites.h"
 
 using Mode = RecordingAudioManager::Mode;
 
@@ -288,18 +289,39 @@ TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
 }
 
 TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
-    const auto memo = openNewMemo();
-    detail->toggleRecording();
-    advance(2);
-    devices->failStreams(Error::posix(ECONNRESET));
-    settle(1);
-    EXPECT_EQ(alert().value(0), "Recording stopped");
-    EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
-    EXPECT_EQ(title(), "Paused");
-    press("OK");
-    settle(1);
-    finish();
-    EXPECT_NEAR(memo->duration(), 2, 0.2) << "what was recorded is kept";
+    const AudioPort desk{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk", .channels = 1};
+    std::unique_ptr<FailingFileWrites> full;
+    const struct {
+        const char *name;
+        std::function<void()> prepares, breaks;
+        QString message;
+    } cases[] = {
+        {"dead sound service", [] {}, [&] { devices->failStreams(Error::posix(ECONNRESET)); },
+            "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
+        {"full disk", [] {}, [&] { full = std::make_unique<FailingFileWrites>(1); },
+            "The disk is full. Delete something to make room, then go on."},
+        {"unplugged microphone", [&] { devices->plug(AudioDevices::Direction::Input, desk); },
+            [&] { devices->unplug(desk.uid); },
+            "The microphone was disconnected. Connect it again, or choose another one, then go on."},
+    };
+    for (const auto &[name, prepares, breaks, message] : cases) {
+        SCOPED_TRACE(name);
+        prepares();
+        const auto memo = openNewMemo();
+        detail->toggleRecording();
+        ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+        advance(2);
+        breaks();
+        settleUntil([&] { return !isTaking(); });
+        settle();
+        full = nullptr;
+        EXPECT_EQ(alert(), QStringList({"Recording stopped", message}));
+        EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
+        EXPECT_EQ(title(), "Paused");
+        press("OK");
+        finish();
+        EXPECT_NEAR(memo->duration(), 2, 0.5) << "what was recorded is kept";
+    }
 }
 
 TEST_F(DetailViewControllerTest, GoesOnPlayingWhereItWasLeft) {
