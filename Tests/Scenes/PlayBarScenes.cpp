@@ -57,6 +57,22 @@ const Scene recording("playbar-recording", [](Stage &stage) {
     }
 });
 
+// Between a phone and a desktop.
+const Scene medium(
+    "playbar-medium",
+    [](Stage &stage) {
+        auto &memos = SampleMemos::fresh();
+        UserDefaults::setShowStartupTips(false);
+        stage.window().resize(620, 400);
+        memos.coordinator->setRecording(
+            memos.addNewMemo("2026-11-15 09:41"), RecordingAudioManager::RecordingMode);
+        showBar(stage, memos);
+        MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 10);
+        memos.coordinator->start();
+        stage.wait(5);
+    },
+    Scene::Desktop);
+
 const Scene nothing("playbar-nothing", [](Stage &stage) {
     auto &memos = SampleMemos::fresh();
     UserDefaults::setShowStartupTips(false);
