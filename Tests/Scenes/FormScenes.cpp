@@ -1,6 +1,7 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Interface/Lists/KTUIFontSelectorViewController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TableViewController.h"
 
@@ -61,6 +62,13 @@ private:
 const Scene form("form", [](Stage &stage) {
     auto screen = make<Form>();
     screen->setTitle("Memo");
+    stage.show(make<NavigationController>(screen));
+});
+
+const Scene fonts("fonts", [](Stage &stage) {
+    auto screen = make<KTUIFontSelectorViewController>();
+    screen->setTitle("Font");
+    screen->setIndexForSelectedValue(1);
     stage.show(make<NavigationController>(screen));
 });
 

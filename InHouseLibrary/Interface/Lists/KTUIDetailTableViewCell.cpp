@@ -140,8 +140,10 @@ void KTUIDetailTableViewCell::setType(Type type) {
         m_switch->setAccessibleName(name());
         m_switch->addHandler(Control::ValueChanged, [this] { switchMoved(); });
     }
-    if (type == Type::Activity && !m_activity)
+    if (type == Type::Activity && !m_activity) {
         m_activity = new ActivityIndicator(this);
+        m_activity->setAccessibleName(name());
+    }
     if (std::exchange(m_type, type) == type)
         return;
     if (m_activity)

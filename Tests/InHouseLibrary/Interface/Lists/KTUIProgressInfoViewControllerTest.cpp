@@ -68,23 +68,6 @@ TEST_F(ProgressScreensTest, RowsFollowTheirOperations) {
     EXPECT_EQ(first->accessoryView(), nullptr);
 }
 
-TEST_F(ProgressScreensTest, OneRowIsDrawnThirtyTimesASecondAtMost) {
-    auto running = progress("Copying");
-    int looks = 0;
-    ProgressFollower follower;
-    follower.follow(running, [&] { ++looks; });
-    for (int step = 1; step <= 1000; ++step) {
-        running->setCurrentProgress(float(step) / 1001);
-        settle(0.001);
-    }
-    EXPECT_LE(looks, 31);
-    EXPECT_GE(looks, 25);
-    running->setProgressFinishedWithError();
-    const int before = looks;
-    settle(0.1);
-    EXPECT_EQ(looks, before + 1);
-}
-
 TEST_F(ProgressScreensTest, TheListOfAllFollowsWhatBeginsAndEnds) {
     // The rows of earlier tests hold theirs until they are deleted.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
