@@ -38,6 +38,7 @@ public:
         content->setGeometry(rect());
         content->show();
     }
+    std::function<void()> resized;
     QPointer<EmptyDetailView> empty;
     QPointer<RecordingView> recording;
 
@@ -45,6 +46,8 @@ protected:
     void resizeEvent(QResizeEvent *) override {
         if (m_content)
             m_content->setGeometry(rect());
+        if (resized)
+            resized();
     }
 
 private:
@@ -147,13 +150,27 @@ void DetailViewController::beginFollowing() {
     if (m_coordinator->mode() == Mode::PlayingMode && position > 0 &&
         position < m_recording->duration() - AboutAtEnd)
         m_coordinator->setPosition(position);
-    m_recordingObservations.push_back(m_recording->observe(
-        Recording::totalProgressKey, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
-            MainLoop::shared().post([weak] {
-                if (const auto self = weak.lock())
-                    self->updateToolbar();
-            });
-        }));
+    for (const QString &key : {Recording::totalProgressKey, Recording::deletedKey})
+        m_recordingObservations.push_back(
+            m_recording->observe(key, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
+                MainLoop::shared().post([weak] {
+                    if (const auto self = weak.lock())
+                        self->recordingDidChange();
+                });
+            }));
+}
+
+void DetailViewController::recordingDidChange() {
+    updateToolbar();
+    // Its file has gone, or it was deleted from elsewhere.
+    if (m_recording && m_recording->isDeleted() && !isEditing())
+        dismissRecording();
+}
+
+void DetailViewController::dismissRecording() {
+    if (auto *screens = RootScreens::shared())
+        screens->dismissPresentedRecording();
+    m_coordinator->setRecording(nullptr);
 }
 
 void DetailViewController::keepPosition() {
@@ -289,9 +306,7 @@ void DetailViewController::finishRecording() {
     Accessibility::announce(localizedText("Detail-Ended"));
     if (!isEmpty(m_session))
         return m_coordinator->setRecording(m_recording, Mode::PlayingMode);
-    if (auto *screens = RootScreens::shared())
-        screens->dismissPresentedRecording();
-    m_coordinator->setRecording(nullptr);
+    dismissRecording();
 }
 
 void DetailViewController::deleteRecording() {
@@ -302,7 +317,9 @@ void DetailViewController::deleteRecording() {
 // What it shows
 
 QWidget *DetailViewController::loadView() {
-    return new Frame;
+    auto *frame = new Frame;
+    frame->resized = [this] { m_details->fitTitle(); };
+    return frame;
 }
 
 void DetailViewController::viewDidLoad() {

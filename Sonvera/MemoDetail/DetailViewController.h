@@ -56,6 +56,8 @@ private:
     void follow();
     /// It's another memo than before.
     void beginFollowing();
+    void recordingDidChange();
+    void dismissRecording();
     void keepPosition();
     void beginSession(bool isOther);
     void endSession();

@@ -61,14 +61,17 @@ void MemoDetailsViewController::memoDidChange() {
     m_isUpdatePending = false;
     if (!isViewLoaded())
         return;
-    const IndexPath title{0, 0};
-    auto *cell = tableView()->cellForRow(title);
-    const int height = cell ? cell->height() : 0;
     for (int section = 0; section < sections().size(); ++section)
         for (int row = 0; row < sections()[section].size(); ++row)
             if (auto *shown = tableView()->cellForRow(indexPathFromDataModelIndexPath({section, row})))
                 show(sections()[section][row], shown);
-    if (cell && cell->heightForWidth(cell->width()) != height)
+    fitTitle();
+}
+
+void MemoDetailsViewController::fitTitle() {
+    constexpr IndexPath title{0, 0};
+    const auto *cell = isViewLoaded() ? tableView()->cellForRow(title) : nullptr;
+    if (cell && heightForRow(tableView(), title) != cell->height())
         tableView()->reloadRows({title});
 }
 

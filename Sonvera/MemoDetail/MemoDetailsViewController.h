@@ -15,6 +15,8 @@ public:
         : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {}
 
     void init(const RecordingAudioManager::Pointer &coordinator) { m_coordinator = coordinator; }
+    /// To be called when the view has another width.
+    void fitTitle();
     void setRecording(const Recording::Pointer &recording);
 
     int numberOfSections(TableView *table) override;

@@ -1,6 +1,7 @@
 #include "Tests/Scenes/SampleMemos.h"
 #include "Tests/Scenes/Scene.h"
 
+#include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
@@ -78,6 +79,15 @@ const Scene question("detail-question", [](Stage &stage) {
     const Detail detail = showDetail(stage, memos);
     detail->setRecording(memos.interview());
     detail->toggleRecording();
+});
+
+const Scene date("detail-date", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    const Detail detail = showDetail(stage, memos);
+    detail->setRecording(memos.interview());
+    const auto table = std::dynamic_pointer_cast<KTUITableViewWithDatePickerViewController>(
+        detail->childViewControllers().first());
+    table->presentDatePickerForEditingDateAtIndexPath({0, 2});
 });
 
 const Scene reminder("detail-reminder", [](Stage &stage) {
