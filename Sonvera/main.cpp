@@ -6,6 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SingleInstance.h"
+#include "Platform/Settings/Bundle.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Settings/SettingsHelper.h"
@@ -69,6 +70,7 @@ int main(int argc, char **argv) {
     LifecycleMonitor lifecycle;
     Theme::followDesktop();
     KTUIImageUtilities::allowLargePictures();
+    QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
 
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(QDir::currentPath(), QApplication::arguments().mid(1));

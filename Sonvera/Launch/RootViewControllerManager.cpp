@@ -85,7 +85,8 @@ void RootViewControllerManager::memosDidLoad() {
     m_areMemosLoaded = true;
     m_memos->view()->show();
     m_detail->view()->show();
-    m_memos->memosDidLoad();
+    if (m_list->knowsItsRecordings())
+        m_memos->memosDidLoad();
     if (const auto startsRecording = std::exchange(m_waitingNewRecording, {}))
         presentNewRecordingAndStartRecording(*startsRecording);
 }

@@ -15,6 +15,7 @@
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -29,6 +30,8 @@ constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
 constexpr double LongestWindowDelay = 0.1;
 
 constexpr qint64 ScreenStaysOn = 2;
+
+const QString windowSizeKey = u"WindowSize"_qs;
 
 bool isAddress(const QString &argument) {
     static const QRegularExpression scheme(u"^[a-zA-Z][a-zA-Z0-9+.-]*:/"_qs);
@@ -84,7 +87,8 @@ void SonveraAppDelegate::loadMemos() {
 void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (error) {
         // New memos can be recorded: their files bring them back.
-        ModelAlert{localizedText(u"Launch-NoMemosTitle"_qs), error.localizedDescription(),
+        Recording::memosLogger()->errorWithError(error);
+        ModelAlert{localizedText(u"Launch-NoMemosTitle"_qs), localizedText(u"Launch-NoMemosMessage"_qs),
             {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
             .present();
     }
@@ -105,6 +109,13 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
 
 void SonveraAppDelegate::finishStartup() {
     SetupManager::noteRun();
+    if (UserDefaults::isUseiCloud())
+        DispatchQueue::global()->async([] {
+            if (!isCloudFolderInReach())
+                ModelAlert{
+                    localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
+                    .present();
+        });
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] { updateInBackground(); });
 }
 
@@ -140,6 +151,8 @@ void SonveraAppDelegate::didEnterBackground() {
 }
 
 void SonveraAppDelegate::willTerminate() {
+    const QSize size = m_window->normalGeometry().size();
+    UserDefaults::standardUserDefaults().set(windowSizeKey, QVariantList{size.width(), size.height()});
     m_list->closeDatabase();
     KTNSSharedThread::cancelAllSharedThreads();
 }
@@ -149,8 +162,9 @@ void SonveraAppDelegate::willTerminate() {
 void SonveraAppDelegate::makeWindow() {
     m_window = std::make_unique<Window>();
     m_window->setWindowTitle(Identity::name);
-    m_window->resize(1200, 800);
+    const QVariantList size = UserDefaults::standardUserDefaults().array(windowSizeKey);
     m_window->setMinimumSize(320, 480);
+    m_window->resize(size.value(0, 1200).toInt(), size.value(1, 800).toInt());
     m_window->setRootViewController(m_screens->rootViewController());
     m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }

@@ -105,6 +105,7 @@ public:
         m_sound.start();
         environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
         environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
+        environment.insert(u"SONVERA_HOME"_qs, m_folder.filePath(u"home"_qs));
         environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(m_sound.address()));
         environment.insert(u"QT_QPA_PLATFORM"_qs, u"xcb"_qs);
         environment.insert(u"QT_LINUX_ACCESSIBILITY_ALWAYS_ON"_qs, u"1"_qs);
@@ -144,7 +145,8 @@ TEST(Program, KeepsWhatItsUserRecords) {
         ::kill(pid_t(program.processId()), signal);
         EXPECT_TRUE(program.waitForFinished());
     };
-    run({u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs}, SIGTERM);
+    run({u"press Start"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs},
+        SIGTERM);
     run({u"memos 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);
     run({u"memos 2"_qs}, SIGTERM);
 }
