@@ -1,0 +1,72 @@
+#include "Sonvera/Launch/SonveraAppDelegate.h"
+
+#include "Platform/AudioDevices/AudioSession.h"
+#include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QApplication>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+bool wait(const std::function<bool()> &condition) {
+    return MainLoop::shared().runUntil(condition, 20);
+}
+} // namespace
+
+TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
+    int count = 1;
+    char name[] = "test", *arguments[] = {name, nullptr};
+    const QApplication application(count, arguments);
+    AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
+    const QTemporaryDir folder;
+    saveSound(folder.filePath(u"Über 1.wav"_qs), tone({44100, 1}, 20, 440));
+
+    const auto delegate = make<SonveraAppDelegate>();
+    delegate->launch(folder.path(), {u"Über 1.wav"_qs});
+    const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    const auto list = RecordingListWithDBStorage::sharedRecordingList();
+    ASSERT_TRUE(wait([&] { return coordinator->recording() != nullptr; }));
+    const auto memo = coordinator->recording();
+    EXPECT_EQ(memo->title(), u"Über 1");
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_qs)));
+    ASSERT_TRUE(wait([&] { return UserDefaults::firstRunDate().has_value(); }));
+
+    const QString uid = memo->uid();
+    const struct {
+        QString address;
+        bool isUnderstood, plays;
+    } cases[] = {
+        {u"sonvera:///memos/"_qs + uid, true, true},
+        {u"sonvera:///files/Documents/%C3%9Cber%201.wav"_qs, true, true},
+        {u"SONVERA:///memos"_qs, true, false},
+        {u"sonvera:///memos/unknown"_qs, false, false},
+        {u"sonvera:///create/more"_qs, false, false},
+        {u"https:///memos/"_qs + uid, false, false},
+    };
+    for (const auto &[address, isUnderstood, plays] : cases) {
+        coordinator->stop();
+        EXPECT_EQ(delegate->openURL(Url::fromString(address)), isUnderstood) << qPrintable(address);
+        if (plays)
+            wait([&] { return coordinator->isRunning(); });
+        EXPECT_EQ(coordinator->isRunning(), plays) << qPrintable(address);
+        EXPECT_EQ(list->count(), 1);
+    }
+    // As a second start hands it over.
+    delegate->open(u"/"_qs, {u"sonvera:///create"_qs});
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->recording() != memo; }));
+    EXPECT_EQ(coordinator->mode(), RecordingAudioManager::RecordingMode);
+    // What is opened meanwhile doesn't end the recording.
+    delegate->open(folder.path(), {u"Über 1.wav"_qs});
+    ASSERT_TRUE(wait([&] { return list->count() == 3; }));
+    MainLoop::shared().runPending();
+    EXPECT_TRUE(coordinator->isRunning());
+    AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
+    EXPECT_FALSE(coordinator->isRunning());
+}
