@@ -140,5 +140,6 @@ void registerSettingsScreens() {
         KTUIControllerPurpose);
     registerLogScreens();
     // Lives as long as the program.
-    static const auto cloudSetting = make<CloudSetting>();
+    static const auto &cloudSetting = *new auto(make<CloudSetting>());
+    Q_UNUSED(cloudSetting)
 }

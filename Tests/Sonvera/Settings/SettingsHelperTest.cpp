@@ -1,3 +1,4 @@
+// Labels: threads
 #include "Sonvera/Settings/SettingsHelper.h"
 
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"

@@ -1,3 +1,4 @@
+// Labels: threads
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
