@@ -5,14 +5,13 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Formats/DatePattern.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/Model/ModelAlert.h"
-
-#include <QLocale>
 
 namespace {
 
@@ -141,9 +140,10 @@ TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath
     const Item &item = m_items[path.row];
     auto *cell = table->dequeue(QStringLiteral("TrashCell"));
     cell->setText(item.title);
+    static const DatePattern pattern =
+        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
     cell->setDetailText(item.removalDate
-                            ? format(localizedText("Trash-RemovalDate"),
-                                  QLocale().toString(item.removalDate->toDateTime().date(), "d MMM yyyy"))
+                            ? format(localizedText("Trash-RemovalDate"), pattern.text(*item.removalDate))
                             : QString());
     return cell;
 }
