@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
+#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Platform/Interface/Theme.h"
@@ -10,8 +11,10 @@
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Settings/SettingsHelper.h"
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "SonveraShared/Transcription/WhisperRecognizer.h"
 
 #include <QApplication>
 #include <QDir>
@@ -66,6 +69,9 @@ int main(int argc, char **argv) {
     UserDefaults::standardUserDefaults();
     registerQuillar();
     registerSettingsScreens();
+    registerValueSelectors();
+    registerTranscriptionScreens();
+    SVSpeechRecognizer::setCatalogue(WhisperCatalogue::create());
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
     Theme::followDesktop();

@@ -76,10 +76,14 @@ LiveTranscription::~LiveTranscription() {
         listener->endAudio();
 }
 
+QString LiveTranscription::chosenServiceIdentifier() {
+    const QString chosen = UserDefaults::transcriptionDefaultServiceIdentifier();
+    return chosen.isEmpty() ? SVSpeechRecognizer::catalogue().defaultServiceIdentifier() : chosen;
+}
+
 void LiveTranscription::updateServiceIfNeeded() {
-    const QString identifier = UserDefaults::isAutomaticallyTranscribeMemos()
-                                   ? UserDefaults::transcriptionDefaultServiceIdentifier()
-                                   : QString();
+    const QString identifier =
+        UserDefaults::isAutomaticallyTranscribeMemos() ? chosenServiceIdentifier() : QString();
     if (identifier == m_wantedIdentifier)
         return;
     m_wantedIdentifier = identifier;

@@ -19,6 +19,8 @@ public:
     explicit LiveTranscription(ErrorHandler errorHandler);
     ~LiveTranscription();
 
+    /// The user's choice, else what suits the user.
+    static QString chosenServiceIdentifier();
     /// Follows the settings. A file that is being recorded is transcribed to its end.
     void updateServiceIfNeeded();
     /// Null while transcription is off.

@@ -3,20 +3,27 @@
 #include "Platform/Kernel/MainLoop.h"
 
 namespace {
-SVSpeechRecognizer::Catalogue &catalogue() {
-    static SVSpeechRecognizer::Catalogue catalogue;
+class EmptyCatalogue : public SVSpeechRecognizerCatalogue {
+    void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
+        MainLoop::shared().post([handler] { handler(nullptr); });
+    }
+};
+
+std::shared_ptr<SVSpeechRecognizerCatalogue> &sharedCatalogue() {
+    static std::shared_ptr<SVSpeechRecognizerCatalogue> catalogue = std::make_shared<EmptyCatalogue>();
     return catalogue;
 }
 } // namespace
 
 void SVSpeechRecognizer::fetchServiceWithIdentifier(
     const QString &identifier, const ServiceHandler &handler) {
-    if (catalogue())
-        catalogue()(identifier, handler);
-    else
-        MainLoop::shared().post([handler] { handler(nullptr); });
+    catalogue().fetchServiceWithIdentifier(identifier, handler);
 }
 
-void SVSpeechRecognizer::setCatalogue(const Catalogue &value) {
-    catalogue() = value;
+SVSpeechRecognizerCatalogue &SVSpeechRecognizer::catalogue() {
+    return *sharedCatalogue();
+}
+
+void SVSpeechRecognizer::setCatalogue(const std::shared_ptr<SVSpeechRecognizerCatalogue> &catalogue) {
+    sharedCatalogue() = catalogue ? catalogue : std::make_shared<EmptyCatalogue>();
 }

@@ -33,8 +33,7 @@ public:
 
     SVSpeechAudioBufferRecognitionRequest::Pointer audioBufferRequest() override { return make<Request>(); }
     SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
-        const SVSpeechAudioBufferRecognitionRequest::Pointer &request,
-        const ResultHandler &resultHandler) override {
+        const SVSpeechRecognitionRequest::Pointer &request, const ResultHandler &resultHandler) override {
         const auto own = std::static_pointer_cast<Request>(request);
         own->handler = resultHandler;
         own->word = QChar(char16_t(u'a' + requests.size()));
@@ -52,6 +51,18 @@ public:
     QList<std::shared_ptr<Request>> requests;
 };
 
+class Catalogue : public SVSpeechRecognizerCatalogue {
+public:
+    explicit Catalogue(const SVSpeechRecognizerService::Pointer &service)
+        : m_service(service) {}
+    void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
+        handler(m_service);
+    }
+
+private:
+    const SVSpeechRecognizerService::Pointer m_service;
+};
+
 class Service : public SVSpeechRecognizerService {
 public:
     QString identifier() const override { return u"whisper_de_small"_qs; }
@@ -63,13 +74,13 @@ public:
 class LiveTranscriptionTest : public CoordinatorTest {
 protected:
     LiveTranscriptionTest() {
-        SVSpeechRecognizer::setCatalogue([this](const QString &, const auto &handler) { handler(service); });
+        SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(service));
         UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
         useTranscription(true);
     }
     ~LiveTranscriptionTest() override {
         useTranscription(false);
-        SVSpeechRecognizer::setCatalogue({});
+        SVSpeechRecognizer::setCatalogue(nullptr);
     }
     static void useTranscription(bool uses) {
         UserDefaults::setAutomaticallyTranscribeMemos(uses);

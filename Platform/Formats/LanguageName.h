@@ -1,0 +1,6 @@
+#pragma once
+
+#include <QString>
+
+/// What a language is called, "de" for example: "German". `locale` is one like "en_GB", else the user's.
+QString languageName(const QString &code, const QString &locale = {});

@@ -1,0 +1,313 @@
+#include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "Platform/Formats/LanguageName.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Settings/Bundle.h"
+
+#include <QLocale>
+
+using Screen = TranscriptionServiceSelectorViewController;
+using Service = SVSpeechRecognizerService;
+
+namespace {
+constexpr int LanguageSection = 0, ServicesSection = 1;
+
+/// In the language of the other texts.
+QString nameOf(const QString &language) {
+    static const QString locale =
+        Bundle::preferredLocalizations(Bundle::mainBundle()->localizations()).value(0);
+    return languageName(language, locale);
+}
+
+QString sizeText(qint64 bytes) {
+    return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
+}
+
+/// A name, and at the other end, in a column of its own, what is to be known of it.
+class ServiceCell : public TableViewCell {
+public:
+    int heightForWidth(int) const override { return Theme::rowHeight(); }
+
+protected:
+    void paintContent(QPainter &painter, const QRect &content) override {
+        constexpr int CheckmarkColumn = 26, Gap = 12;
+        const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+        QRect rest = content;
+        if (accessory() == Accessory::None)
+            rest.adjust(isMirrored ? CheckmarkColumn : 0, 0, isMirrored ? 0 : -CheckmarkColumn, 0);
+        const QFont font = Theme::font(15);
+        const int width = QFontMetrics(font).horizontalAdvance(detailText()) + 1;
+        const QRect state(
+            isMirrored ? rest.left() : rest.right() + 1 - width, rest.top(), width, rest.height());
+        drawText(painter, state, detailText(), font, Theme::color(Theme::Color::SecondaryLabel),
+            Qt::AlignVCenter | Qt::AlignLeft);
+        rest.adjust(isMirrored ? width + Gap : 0, 0, isMirrored ? 0 : -width - Gap, 0);
+        drawText(painter, rest, text(), Theme::font(Theme::TextStyle::Value), textColor(),
+            Qt::AlignVCenter | (isMirrored ? Qt::AlignRight : Qt::AlignLeft));
+    }
+};
+
+/// The user's own languages first, then all others by name.
+class LanguageCoordinator : public KTUIValueSelectorCoordinator {
+public:
+    void setPreferredCount(qsizetype count) { m_preferredCount = count; }
+
+protected:
+    void setupController(const Controller &controller) override {
+        KTUIValueSelectorCoordinator::setupController(controller);
+        controller->setTitle(localizedText(u"Language"_qs));
+        valueSelectorController()->setSplitValuesIndex(m_preferredCount);
+    }
+
+private:
+    qsizetype m_preferredCount = 0;
+};
+} // namespace
+
+void Screen::init() {
+    setTitle(localizedText(u"Button-Transcribe"_qs));
+    setValuesSection(ServicesSection);
+}
+
+void Screen::setServiceIdentifier(const QString &identifier) {
+    const std::weak_ptr<Screen> weak = sharedFrom(this);
+    SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
+    if (catalogue.languages().isEmpty())
+        return;
+    setFetchingValues(true);
+    const auto show = [weak](const Service::Pointer &service) {
+        const auto self = weak.lock();
+        if (self && service)
+            self->showLanguage(service->language(), service->title());
+    };
+    catalogue.fetchServiceWithIdentifier(identifier, [show](const Service::Pointer &service) {
+        if (service)
+            return show(service);
+        // Its model may have gone.
+        SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
+        catalogue.fetchServiceWithIdentifier(catalogue.defaultServiceIdentifier(), show);
+    });
+}
+
+void Screen::showLanguage(const QString &language, const QString &title) {
+    m_language = language;
+    const std::weak_ptr<Screen> weak = sharedFrom(this);
+    SVSpeechRecognizer::catalogue().fetchServicesForLanguage(
+        language, [weak, language, title](const QList<Service::Pointer> &services) {
+            const auto self = weak.lock();
+            if (!self || self->m_language != language)
+                return;
+            QVariantList values;
+            QVariant chosen;
+            for (const Service::Pointer &service : services) {
+                values.append(variantOf(service));
+                if (service->title() == title)
+                    chosen = values.last();
+            }
+            self->setFetchingValues(false);
+            self->setValues(values);
+            const bool isNew = !self->selectedValues().isEmpty();
+            self->setSelectedValues({chosen.isValid() ? chosen : values.value(0)});
+            if (self->m_startItem)
+                self->m_startItem->setEnabled(bool(self->selectedService()));
+            if (isNew)
+                self->serviceWasChosen();
+        });
+}
+
+Service::Pointer Screen::selectedService() const {
+    return objectOf<Service>(selectedValues().value(0));
+}
+
+QString Screen::emptyDescription() const {
+    return localizedText(u"Transcription-MissingShort"_qs);
+}
+
+void Screen::viewWillAppear(bool animated) {
+    KTUIValueSelectorViewController::viewWillAppear(animated);
+    if (!confirmsSelection())
+        return;
+    m_startItem = make<BarButtonItem>(
+        localizedText(u"Transcription-Start"_qs), [this] { doneAction(); }, BarButtonItem::Style::Done);
+    m_startItem->setEnabled(bool(selectedService()));
+    navigationItem()->setRightItems({m_startItem});
+}
+
+// The table
+
+int Screen::numberOfRows(TableView *table, int section) {
+    return section == LanguageSection ? !m_language.isEmpty()
+                                      : KTUIValueSelectorViewController::numberOfRows(table, section);
+}
+
+QVariant Screen::elementForRow(TableView *table, const IndexPath &path) {
+    return path.section == LanguageSection ? QVariant(u"Language"_qs)
+                                           : KTUIValueSelectorViewController::elementForRow(table, path);
+}
+
+TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
+    if (path.section == LanguageSection) {
+        auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Language"_qs);
+        cell->setName(localizedText(u"Language"_qs));
+        cell->setString(nameOf(m_language));
+        cell->setValueEnabled(false);
+        cell->setValueAlignment(Qt::AlignRight);
+        cell->setAccessory(TableViewCell::Accessory::Disclosure);
+        return cell;
+    }
+    const auto service = objectOf<Service>(values().value(valueIndexForIndexPath(path)));
+    if (!service)
+        return KTUIValueSelectorViewController::cellForRow(table, path);
+    auto *cell = table->dequeue<ServiceCell>(u"Service"_qs);
+    cell->setText(service->title());
+    cell->setDetailText(stateOf(*service));
+    cell->setAccessory(
+        service == selectedService() ? TableViewCell::Accessory::Checkmark : TableViewCell::Accessory::None);
+    return cell;
+}
+
+QString Screen::stateOf(Service &service) const {
+    if (m_fetching && m_fetchedService->identifier() == service.identifier())
+        return format(
+            localizedText(u"Transcription-Fetching"_qs), int(100 * m_fetching->currentProgressPercentage()));
+    return service.isPrepared() ? localizedText(u"Transcription-Here"_qs)
+                                : sizeText(service.preparationSize());
+}
+
+QString Screen::titleForHeader(TableView *, int section) {
+    return section == ServicesSection && !values().isEmpty() ? localizedText(u"Model"_qs) : QString();
+}
+
+QString Screen::titleForFooter(TableView *, int section) {
+    const auto service = selectedService();
+    if (section != ServicesSection)
+        return {};
+    if (!service)
+        return SVSpeechRecognizer::catalogue().languages().isEmpty()
+                   ? localizedText(u"Transcription-Missing"_qs)
+                   : QString();
+    const QString text = localizedText(u"Transcription-Models"_qs);
+    if (service->isPrepared())
+        return text + u' ' + localizedText(u"Transcription-Private"_qs);
+    const QString consequence = m_defaults ? localizedText(u"Transcription-AutomaticIsOff"_qs)
+                                           : localizedText(u"Transcription-FetchesFirst"_qs);
+    return text + u' ' + format(consequence, service->title()) + u' ' +
+           localizedText(u"Transcription-Private"_qs);
+}
+
+bool Screen::shouldHighlightRow(TableView *table, const IndexPath &path) {
+    return path.section == LanguageSection ||
+           KTUIValueSelectorViewController::shouldHighlightRow(table, path);
+}
+
+void Screen::didSelectRow(TableView *table, const IndexPath &path) {
+    KTUIValueSelectorViewController::didSelectRow(table, path);
+    if (path.section == LanguageSection)
+        chooseLanguage();
+    else if (selectedService())
+        serviceWasChosen();
+}
+
+void Screen::chooseLanguage() {
+    const SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
+    const QStringList codes = catalogue.languages();
+    const qsizetype preferred = catalogue.numberOfPreferredLanguages();
+    QStringList names;
+    for (const QString &code : codes)
+        names.append(nameOf(code));
+    std::sort(names.begin() + preferred, names.end(),
+        [](const QString &a, const QString &b) { return QString::localeAwareCompare(a, b) < 0; });
+    const std::weak_ptr<Screen> weak = sharedFrom(this);
+    const auto coordinator = make<LanguageCoordinator>(navigationController(), QVariant(names).toList(),
+        QVariantList{nameOf(m_language)}, [weak, codes](const std::optional<QVariantList> &chosen) {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            const auto coordinator = std::exchange(self->m_languageCoordinator, nullptr);
+            if (chosen)
+                for (const QString &code : codes)
+                    if (nameOf(code) == chosen->value(0).toString()) {
+                        const auto service = self->selectedService();
+                        self->showLanguage(code, service ? service->title() : QString());
+                    }
+            if (coordinator)
+                coordinator->stopCoordinator();
+        });
+    coordinator->setPreferredCount(preferred);
+    m_languageCoordinator = coordinator;
+    coordinator->startCoordinator();
+}
+
+void Screen::updateRows() {
+    if (isViewLoaded())
+        tableView()->reloadData();
+}
+
+// Among the settings
+
+void Screen::editSetting(const QVariantMap &setting, const ObjectPointer &) {
+    m_settingKey = setting.value(u"Key"_qs).toString();
+    const QString title = setting.value(u"Title"_qs).toString();
+    setTitle(localizedText(title));
+    setServiceIdentifier(m_defaults ? m_defaults->value(m_settingKey).toString() : QString());
+}
+
+QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
+    SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
+    const QString identifier = defaults.value(setting.value(u"Key"_qs).toString()).toString();
+    auto service = catalogue.serviceWithIdentifier(identifier);
+    if (!service)
+        service = catalogue.serviceWithIdentifier(catalogue.defaultServiceIdentifier());
+    if (!service)
+        return localizedText(u"Transcription-MissingShort"_qs);
+    // Without its model, nothing is transcribed automatically.
+    return format(localizedText(service->isPrepared() ? u"Transcription-Service"_qs
+                                                      : u"Transcription-ServiceWithoutModel"_qs),
+        nameOf(service->language()), service->title());
+}
+
+void Screen::serviceWasChosen() {
+    const auto service = selectedService();
+    if (!m_defaults || !service)
+        return;
+    m_defaults->insert(m_settingKey, service->identifier());
+    if (!service->isPrepared() && !m_fetching)
+        fetchService(service);
+}
+
+void Screen::fetchService(const Service::Pointer &service) {
+    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
+        format(localizedText(u"Transcription-FetchTitle"_qs), service->title()),
+        format(localizedText(u"Transcription-FetchMessage"_qs), sizeText(service->preparationSize())),
+        AlertController::Style::Alert);
+    const std::weak_ptr<Screen> weak = sharedFrom(this);
+    question->addActionWithTitle(
+        localizedText(u"Transcription-Fetch"_qs), AlertAction::Style::Default, [=](const auto &) {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            self->m_fetchedService = service;
+            self->m_fetching = service->prepare();
+            self->m_fetchingTimer = MainLoop::shared().repeat(0.5, [weak] {
+                const auto self = weak.lock();
+                if (!self || !self->m_fetching)
+                    return;
+                if (self->m_fetching->isStopped()) {
+                    const auto fetching = std::exchange(self->m_fetching, nullptr);
+                    self->m_fetchingTimer.invalidate();
+                    if (const Error error = fetching->error(); error && !error.isCancelled())
+                        KTUIAlertControllerManager::infoAlertControllerWithTitle(
+                            localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription())
+                            ->presentFromViewController(self);
+                }
+                self->updateRows();
+            });
+        });
+    question->addCancelActionWithTitle(localizedText(u"Transcription-NotNow"_qs));
+    question->presentFromViewController(sharedFrom(this));
+}

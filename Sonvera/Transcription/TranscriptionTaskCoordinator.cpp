@@ -1,0 +1,147 @@
+#include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/LiveTranscription.h"
+#include "Sonvera/Transcription/MemoSound.h"
+#include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
+
+using Task = TranscriptionTaskCoordinator;
+
+namespace {
+/// They live as long as they work.
+QList<Task::Pointer> &runningTasks() {
+    static auto &tasks = *new QList<Task::Pointer>;
+    return tasks;
+}
+} // namespace
+
+Task::Pointer Task::runningTask(const Recording::Pointer &recording) {
+    for (const Pointer &task : std::as_const(runningTasks()))
+        if (task->m_recording == recording)
+            return task;
+    return nullptr;
+}
+
+void Task::init(const KTUIControllerCoordinator::Controller &presenter, const Recording::Pointer &recording) {
+    m_presenter = presenter;
+    m_recording = recording;
+}
+
+void Task::start() {
+    const std::weak_ptr<Task> weak = sharedFrom(this);
+    m_question = make<TranscriptionServiceSelectorCoordinator>(m_presenter,
+        LiveTranscription::chosenServiceIdentifier(),
+        [weak](const SVSpeechRecognizerService::Pointer &service) {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            self->stop();
+            if (service)
+                self->begin(service);
+        });
+    m_question->startCoordinator();
+}
+
+void Task::stop() {
+    if (const auto question = std::exchange(m_question, nullptr))
+        question->stopCoordinator();
+    m_presenter = nullptr;
+}
+
+void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
+    const auto self = sharedFrom(this);
+    runningTasks().append(self);
+    m_progress = KTNSProgress::progress();
+    m_progress->setName(format(localizedText(u"Transcribing"_qs), m_recording->title()));
+    m_progress->setTag(SVSpeechRecognitionTask::progressTag);
+    m_progress->setCancelable(true);
+    m_progress->setBackgroundTask(true);
+    m_progress->setProgressProcessorBlock([weak = std::weak_ptr(self)](const KTNSProgress::Pointer &) {
+        MainLoop::shared().post([weak] {
+            if (const auto self = weak.lock(); self && self->m_step)
+                self->m_step->cancel();
+        });
+    });
+    m_recording->setTranscriptionProgress(m_progress);
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionTaskDidBegin(m_progress);
+
+    if (service->isPrepared())
+        return recognize(service);
+    const auto preparation = service->prepare();
+    follow(preparation, 0, 0.5);
+    preparation->addProgressListeningBlock([self, service](const KTNSProgress::Pointer &preparation) {
+        MainLoop::shared().post([self, service, error = preparation->error()] {
+            error ? self->finish({}, error) : self->recognize(service);
+        });
+    });
+}
+
+void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
+    const auto recognizer = service->recognizer();
+    if (!recognizer)
+        return finish({}, Error::cocoa(CocoaError::FileReadNoSuchFile));
+    const auto request = make<SVSpeechSourceRecognitionRequest>(
+        [recording = m_recording](Error *error) { return soundOfMemo(recording, error); });
+    const auto self = sharedFrom(this);
+    const auto task = recognizer->recognitionTaskWithRequest(
+        request, [self](const SVSpeechRecognitionResult &result, const Error &error) {
+            MainLoop::shared().post([self, result, error] {
+                if (result.isFinal || error)
+                    self->finish(result.bestTranscription, error);
+                else if (const auto delegate = self->m_delegate.lock())
+                    delegate->transcriptionTaskDidRecognize(result.bestTranscription);
+            });
+        });
+    follow(task->progress(), m_progress->currentProgress(), 1);
+}
+
+void Task::follow(const KTNSProgress::Pointer &step, float from, float to) {
+    m_step = step;
+    m_observation = step->observe(
+        u"currentProgress"_qs, [step = std::weak_ptr(step), progress = m_progress, from, to](const Change &) {
+            if (const auto running = step.lock())
+                progress->setCurrentProgress(from + (to - from) * running->currentProgressPercentage());
+        });
+    if (m_progress->isCanceled())
+        step->cancel();
+}
+
+void Task::finish(const SVTranscription &transcription, const Error &problem) {
+    const auto self = sharedFrom(this);
+    if (!runningTasks().removeOne(self))
+        return;
+    // It must not take the place of a transcript.
+    const bool isNothing = !problem && transcription.isEmpty();
+    const Error error = isNothing ? Error(u"SVTranscriptionErrorDomain"_qs, 2,
+                                        localizedText(u"Error-TranscriptionNothing"_qs))
+                                  : problem;
+    m_observation.end();
+    m_step = nullptr;
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
+    else if (!error && !m_recording->isDeleted())
+        store(transcription, m_recording);
+    m_progress->setProgressFinishedWithError(error);
+    if (error && !error.isCancelled())
+        KTUIAlertControllerManager::infoAlertControllerWithTitle(
+            localizedText(u"Alert-Title-TranscriptionError"_qs),
+            error.localizedDescription() + u"\n("_qs + m_recording->title() + u')')
+            ->tryPresentInKeyWindow();
+}
+
+void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
+    constexpr qint64 None = 0, Automatic = 1, ByUser = 2, AutomaticAndEdited = 3;
+    DispatchQueue::global()->async([=] {
+        const qint64 type = recording->transcriptionType();
+        recording->setTranscription(transcription);
+        recording->setTranscriptionType(transcription.isEmpty()                           ? None
+                                        : type == Automatic || type == AutomaticAndEdited ? AutomaticAndEdited
+                                                                                          : ByUser);
+        recording->commit();
+    });
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerCoordinator.h"
+#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Transcription/SVSpeechRecognizer.h"
+
+/// Transcribes a memo: asks how, fetches what that needs, and recognises. Main thread only.
+///
+/// Once begun it goes on whatever happens to the screens, as the memo's transcription progress, and puts the
+/// transcript into the memo, unless somebody takes it to show it first.
+class TranscriptionTaskCoordinator : public Object {
+public:
+    using Pointer = std::shared_ptr<TranscriptionTaskCoordinator>;
+
+    class Delegate {
+    public:
+        virtual ~Delegate() = default;
+        /// The user has chosen; `progress` is the memo's from now on.
+        virtual void transcriptionTaskDidBegin(const KTNSProgress::Pointer &progress) = 0;
+        virtual void transcriptionTaskDidRecognize(const SVTranscription &transcriptionSoFar) = 0;
+        /// Null after a failure or a cancellation. The progress ends after this call.
+        virtual void transcriptionTaskDidFinish(const SVTranscription &transcription) = 0;
+    };
+
+    /// The one at work on a memo, or null.
+    static Pointer runningTask(const Recording::Pointer &recording);
+
+    void init(const KTUIControllerCoordinator::Controller &presenter, const Recording::Pointer &recording);
+    /// Whoever is the delegate gets the transcript in place of the memo.
+    void setDelegate(const std::weak_ptr<Delegate> &delegate) { m_delegate = delegate; }
+    void start();
+    /// Takes the question away. What has begun goes on.
+    void stop();
+
+    /// Puts it into the memo's file, as one that the user has asked for or edited.
+    static void store(const SVTranscription &transcription, const Recording::Pointer &recording);
+
+private:
+    void begin(const SVSpeechRecognizerService::Pointer &service);
+    void recognize(const SVSpeechRecognizerService::Pointer &service);
+    /// Makes a step's progress a stretch of the whole.
+    void follow(const KTNSProgress::Pointer &step, float from, float to);
+    void finish(const SVTranscription &transcription, const Error &error);
+
+    KTUIControllerCoordinator::Controller m_presenter;
+    Recording::Pointer m_recording;
+    std::weak_ptr<Delegate> m_delegate;
+    std::shared_ptr<KTUIControllerCoordinator> m_question;
+    KTNSProgress::Pointer m_progress, m_step;
+    Observation m_observation;
+    float m_share = 0;
+};

@@ -1,0 +1,287 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Network/HttpTransfer.h"
+#include "Platform/Optional/ZipArchive.h"
+#include "SonveraShared/Transcription/WhisperModels.h"
+
+#include <QCryptographicHash>
+
+namespace {
+const QString publicModels = QStringLiteral("https://huggingface.co/ggerganov/whisper.cpp/resolve/main");
+
+Error wrongFile() {
+    return Error::url(UrlError::CannotDecodeContentData);
+}
+
+/// One model on its way. Works on a thread that may wait.
+class Download : public std::enable_shared_from_this<Download> {
+public:
+    Download(const WhisperModel &model, const KTNSProgress::Pointer &progress)
+        : m_model(model)
+        , m_progress(progress)
+        , m_path(WhisperModels::folder() + u"/ggml-"_qs + model.name + u".bin"_qs)
+        , m_part(m_path + u".part"_qs) {}
+
+    void cancel() {
+        const std::lock_guard lock(m_mutex);
+        if (m_transfer)
+            m_transfer->cancel();
+    }
+
+    bool run(Error *error) {
+        FileManager &files = FileManager::defaultManager();
+        if (!files.createFolder(WhisperModels::folder(), true, {}, error))
+            return false;
+        if (!fetch(error))
+            return false;
+        const bool isModel = unpack(error) && check(error);
+        if (m_progress->isCanceled())
+            return fail(error, Error::cocoa(CocoaError::UserCancelled));
+        if (!isModel) {
+            // Wrong bytes don't get better when more are added.
+            files.removeItem(m_fetched);
+            return false;
+        }
+        if (!(files.fileExists(m_path) ? files.replaceItem(m_path, m_fetched, error)
+                                       : files.moveItem(m_fetched, m_path, error)))
+            return false;
+        files.removeItem(m_part);
+        return true;
+    }
+
+private:
+    static constexpr qint64 Piece = 16 << 20;
+    struct Answer {
+        HttpResponse response;
+        QByteArray data;
+        Error error;
+        Semaphore hasEnded;
+    };
+
+    /// Gets the whole file into `m_fetched`, in pieces, so that little is lost when the connection breaks.
+    bool fetch(Error *error) {
+        const QVariant setting = KTLibrarySettings::sharedSettings().objectForKey(u"WhisperModelsURL"_qs);
+        QString folder = setting.toString().isEmpty() ? publicModels : setting.toString();
+        while (folder.endsWith(u'/'))
+            folder.chop(1);
+        const QString name = folder + u"/ggml-"_qs + m_model.name;
+        Error problem;
+        for (const QString &address : {name + u".bin"_qs, name + u".zip"_qs}) {
+            problem = {};
+            if (fetch(Url::fromString(address), &problem))
+                return true;
+            if (!problem.is(UrlErrorDomain, UrlError::FileDoesNotExist))
+                break;
+        }
+        return fail(error, problem);
+    }
+
+    bool fetch(const Url &url, Error *error) {
+        constexpr int Attempts = 30;
+        DiskFile file;
+        const bool exists = FileManager::defaultManager().fileExists(m_part);
+        if (!file.open(m_part, exists ? DiskFile::Mode::Writing : DiskFile::Mode::Creating, error))
+            return false;
+        qint64 here = qint64(file.size()), total = -1;
+        for (int failures = 0; total < 0 || here < total;) {
+            m_progress->setCurrentProgress(float(here));
+            const auto answer = fetchPiece(url, here);
+            if (m_progress->isCanceled())
+                return fail(error, Error::cocoa(CocoaError::UserCancelled));
+            const int status = answer->response.status;
+            if (status == 416 && here > 0) {
+                // The file there has another length than the one that was begun, or this is all of it.
+                if (totalOf(answer->response) == here)
+                    return true;
+                if (!file.truncate(0, error))
+                    return false;
+                here = 0;
+                continue;
+            }
+            if (status == 200)
+                return fetchWhole(url, error);
+            if (status >= 400)
+                return fail(error,
+                    Error::url(status == 404 ? UrlError::FileDoesNotExist : UrlError::BadServerResponse,
+                        localizedTextForHttpStatus(status)));
+            if (status == 206 && startOf(answer->response) == here) {
+                if (const qint64 said = totalOf(answer->response); total >= 0 && said != total)
+                    return fail(error, Error::url(UrlError::BadServerResponse));
+                else
+                    total = said;
+                m_progress->setMaxProgress(float(std::max(total, m_model.size)));
+                if (!file.writeAt(quint64(here), answer->data, error))
+                    return false;
+                here += answer->data.size();
+                if (!answer->data.isEmpty())
+                    failures = 0;
+                if (!answer->error && !answer->data.isEmpty())
+                    continue;
+            }
+            if (++failures == Attempts)
+                return fail(error, answer->error ? answer->error : Error::url(UrlError::BadServerResponse));
+            MainLoop::shared().sleep(1);
+            if (m_progress->isCanceled())
+                return fail(error, Error::cocoa(CocoaError::UserCancelled));
+        }
+        return here == total || fail(error, wrongFile());
+    }
+
+    /// From a server that only gives whole files. Maybe it's none, but the login page of a network: what came
+    /// before stays.
+    bool fetchWhole(const Url &url, Error *error) {
+        m_fetched = m_path + u".whole"_qs;
+        const HttpTransferOptions options = {.request = requestFor(url), .destinationFile = m_fetched};
+        const auto answer = transfer(options, 0, false);
+        if (m_progress->isCanceled())
+            return fail(error, Error::cocoa(CocoaError::UserCancelled));
+        return !answer->error || fail(error, answer->error);
+    }
+
+    std::shared_ptr<Answer> fetchPiece(const Url &url, qint64 from) {
+        HttpTransferOptions options = {.request = requestFor(url)};
+        options.request.headers.set(u"Range"_qs, u"bytes=%1-%2"_qs.arg(from).arg(from + Piece - 1));
+        return transfer(options, from, true);
+    }
+
+    static HttpRequest requestFor(const Url &url) {
+        HttpRequest request = {.url = url};
+        request.headers.set(u"Accept-Encoding"_qs, u"identity"_qs);
+        return request;
+    }
+
+    std::shared_ptr<Answer> transfer(const HttpTransferOptions &options, qint64 from, bool isPiece) {
+        const auto answer = std::make_shared<Answer>();
+        const auto self = shared_from_this();
+        const auto transfer = HttpTransfer::create(
+            options, {
+                         .response =
+                             [self, answer, isPiece](const HttpResponse &response) {
+                                 answer->response = response;
+                                 // Gigabytes don't go into memory.
+                                 if (isPiece && response.status == 200)
+                                     self->cancel();
+                             },
+                         .progress =
+                             [self, from, isPiece](const HttpTransfer::Counts &counts) {
+                                 if (isPiece && counts.received > Piece)
+                                     self->cancel();
+                                 self->m_progress->setCurrentProgress(float(from + counts.received));
+                             },
+                         .finished =
+                             [answer](const Error &error, const QByteArray &data) {
+                                 answer->error = error;
+                                 answer->data = data;
+                                 answer->hasEnded.signal();
+                             },
+                     });
+        {
+            const std::lock_guard lock(m_mutex);
+            m_transfer = transfer;
+        }
+        transfer->resume();
+        if (m_progress->isCanceled())
+            transfer->cancel();
+        answer->hasEnded.wait();
+        return answer;
+    }
+
+    // Of "bytes 0-99/1234", or "bytes */1234". -1 where it says nothing of the kind.
+    static qint64 totalOf(const HttpResponse &response) {
+        bool isNumber = false;
+        const qint64 total = range(response).section(u'/', 1).toLongLong(&isNumber);
+        return isNumber ? total : -1;
+    }
+    static qint64 startOf(const HttpResponse &response) {
+        bool isNumber = false;
+        const qint64 start = range(response).section(u' ', 1).section(u'-', 0, 0).toLongLong(&isNumber);
+        return isNumber ? start : -1;
+    }
+    static QString range(const HttpResponse &response) { return response.headers.value(u"Content-Range"_qs); }
+
+    /// Puts an archive's first entry in its place. Anything else stays.
+    bool unpack(Error *error) {
+        DiskFile file;
+        if (!file.open(m_fetched, DiskFile::Mode::Reading, error))
+            return false;
+        const bool isArchive = file.readAt(0, 4) == "PK\x03\x04";
+        file.close();
+        if (!isArchive)
+            return true;
+        const QString unpacked = m_path + u".unpacked"_qs;
+        FileManager &files = FileManager::defaultManager();
+        const auto archive = ZipArchive::archiveWithArchivePath(m_fetched);
+        const auto entries = archive ? archive->entries() : QList<std::shared_ptr<ZipEntry>>();
+        if (entries.isEmpty() || entries.first()->isDirectory())
+            return fail(error, wrongFile());
+        const std::lock_guard lock(archive->monitor());
+        Error problem = wrongFile();
+        const auto result = archive->inflateFile(
+            entries.first(), unpacked, {}, [&](quint64, quint64, bool, bool &stop, const Error &reason) {
+                stop = m_progress->isCanceled();
+                if (reason)
+                    problem = reason;
+            });
+        if (result == ZipArchive::Done)
+            return files.replaceItem(m_fetched, unpacked, error);
+        files.removeItem(unpacked);
+        return fail(error, problem);
+    }
+
+    bool check(Error *error) {
+        constexpr quint64 Portion = 1 << 20;
+        DiskFile file;
+        if (!file.open(m_fetched, DiskFile::Mode::Reading, error))
+            return false;
+        QCryptographicHash hash(QCryptographicHash::Sha1);
+        for (quint64 offset = 0, size = file.size(); offset < size && !m_progress->isCanceled();) {
+            const QByteArray bytes = file.readAt(offset, std::min(Portion, size - offset), error);
+            if (bytes.isNull())
+                return false;
+            hash.addData(bytes);
+            offset += quint64(bytes.size());
+        }
+        return hash.result().toHex() == m_model.sha1 ? file.sync(error) : fail(error, wrongFile());
+    }
+
+    const WhisperModel m_model;
+    const KTNSProgress::Pointer m_progress;
+    const QString m_path, m_part;
+    QString m_fetched = m_part;
+    std::mutex m_mutex;
+    std::shared_ptr<HttpTransfer> m_transfer;
+};
+} // namespace
+
+KTNSProgress::Pointer WhisperModels::download(const WhisperModel &model) {
+    static std::mutex mutex;
+    static auto &running = *new QHash<QString, std::weak_ptr<KTNSProgress>>;
+    const std::lock_guard lock(mutex);
+    if (const auto progress = running.value(model.name).lock(); progress && !progress->isStopped())
+        return progress;
+
+    const auto progress = KTNSProgress::progress();
+    running.insert(model.name, progress);
+    progress->setMaxProgress(float(model.size));
+    progress->setCancelable(true);
+    progress->setBackgroundTask(true);
+    progress->setDisplaysNetworkActivity(true);
+    const auto download = std::make_shared<Download>(model, progress);
+    progress->setProgressProcessorBlock([weak = std::weak_ptr(download)](const KTNSProgress::Pointer &) {
+        if (const auto download = weak.lock())
+            download->cancel();
+    });
+    DispatchQueue::global()->async([download, progress, name = model.name] {
+        Error error;
+        if (!download->run(&error))
+            KTNSLogger::loggerForIdentifier(u"Transcription"_qs)
+                ->error("Model %@ could not be fetched: %@", name, error.localizedDescription());
+        update();
+        progress->setProgressFinishedWithError(error);
+    });
+    return progress;
+}

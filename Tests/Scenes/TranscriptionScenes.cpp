@@ -1,0 +1,83 @@
+#include "Tests/Scenes/Scene.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+#include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
+
+namespace {
+
+class Service : public SVSpeechRecognizerService {
+public:
+    Service(const QString &title, qint64 size)
+        : m_title(title)
+        , m_size(size) {}
+    QString identifier() const override { return m_title; }
+    std::shared_ptr<SVSpeechRecognizer> recognizer() override { return nullptr; }
+    QString language() const override { return "en"; }
+    QString title() const override { return m_title; }
+    bool isPrepared() override { return m_size == 0; }
+    qint64 preparationSize() const override { return m_size; }
+
+private:
+    const QString m_title;
+    const qint64 m_size;
+};
+
+class Catalogue : public SVSpeechRecognizerCatalogue {
+public:
+    void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
+        handler(m_services[2]);
+    }
+    void fetchServicesForLanguage(const QString &, const ServicesHandler &handler) override {
+        handler(m_services);
+    }
+    QStringList languages() const override { return {"en", "de", "fr", "it", "ja", "nl", "sv", "zh"}; }
+    qsizetype numberOfPreferredLanguages() const override { return 2; }
+
+private:
+    const QList<SVSpeechRecognizerService::Pointer> m_services = {make<Service>("Tiny", 77'700'000),
+        make<Service>("Base", 0), make<Service>("Small", 488'000'000), make<Service>("Medium", 1'534'000'000),
+        make<Service>("Large", 3'095'000'000)};
+};
+
+std::shared_ptr<ViewController> showQuestion(Stage &stage) {
+    SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>());
+    registerValueSelectors();
+    registerTranscriptionScreens();
+    auto root = make<ViewController>();
+    stage.show(make<NavigationController>(root));
+    make<TranscriptionServiceSelectorCoordinator>(root, QString(), [](const auto &) {})->startCoordinator();
+    stage.wait();
+    return root;
+}
+
+const Scene transcribe("transcribe", [](Stage &stage) { showQuestion(stage); });
+
+const Scene language("transcribe-language", [](Stage &stage) {
+    const auto shown =
+        std::dynamic_pointer_cast<NavigationController>(showQuestion(stage)->presentedViewController());
+    const auto screen =
+        std::dynamic_pointer_cast<TranscriptionServiceSelectorViewController>(shown->topViewController());
+    screen->didSelectRow(screen->tableView(), {0, 0});
+});
+
+const Scene setting("transcribe-setting", [](Stage &stage) {
+    SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>());
+    auto screen = make<TranscriptionServiceSelectorViewController>();
+    screen->setDefaults(std::make_shared<QVariantMap>());
+    screen->editSetting({{"Key", "Service"}, {"Title", "Settings-TranscriptionService"}}, nullptr);
+    const auto navigation = make<NavigationController>(make<ViewController>());
+    stage.show(navigation);
+    navigation->push(screen);
+    stage.wait();
+});
+
+const Scene missing("transcribe-missing", [](Stage &stage) {
+    showQuestion(stage)->dismiss();
+    SVSpeechRecognizer::setCatalogue(nullptr);
+    auto root = make<ViewController>();
+    stage.show(make<NavigationController>(root));
+    make<TranscriptionServiceSelectorCoordinator>(root, QString(), [](const auto &) {})->startCoordinator();
+});
+
+} // namespace

@@ -1,0 +1,281 @@
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
+
+namespace {
+
+/// Hears what the test says.
+class Recognizer : public SVSpeechRecognizer {
+public:
+    class Task : public SVSpeechRecognitionTask {
+    public:
+        KTNSProgress::Pointer progress() const override { return m_progress; }
+        Date startDate() const override { return Date(0); }
+
+    private:
+        const KTNSProgress::Pointer m_progress = KTNSProgress::progress();
+    };
+
+    SVSpeechAudioBufferRecognitionRequest::Pointer audioBufferRequest() override { return nullptr; }
+    SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
+        const SVSpeechRecognitionRequest::Pointer &newRequest, const ResultHandler &resultHandler) override {
+        request = std::dynamic_pointer_cast<SVSpeechSourceRecognitionRequest>(newRequest);
+        handler = resultHandler;
+        task = make<Task>();
+        task->progress()->setProgressProcessorBlock(
+            [this](const auto &) { handler({}, Error::cocoa(CocoaError::UserCancelled)); });
+        return task;
+    }
+    void hear(const QString &words, bool isFinal) {
+        QList<SVTranscriptionSegment> segments;
+        for (const QString &word : words.split(' ', Qt::SkipEmptyParts))
+            segments.append({double(segments.size()), 1, word});
+        handler({SVTranscription(segments), isFinal}, {});
+    }
+
+    std::shared_ptr<SVSpeechSourceRecognitionRequest> request;
+    std::shared_ptr<Task> task;
+    ResultHandler handler;
+};
+
+class Service : public SVSpeechRecognizerService {
+public:
+    QString identifier() const override { return "test_en"; }
+    QString language() const override { return "en"; }
+    QString title() const override { return "Test"; }
+    std::shared_ptr<SVSpeechRecognizer> recognizer() override { return isHere ? own : nullptr; }
+    bool isPrepared() override { return isHere; }
+    KTNSProgress::Pointer prepare() override { return preparation = KTNSProgress::progress(); }
+
+    bool isHere = true;
+    KTNSProgress::Pointer preparation;
+    const std::shared_ptr<Recognizer> own = make<Recognizer>();
+};
+
+class Catalogue : public SVSpeechRecognizerCatalogue {
+public:
+    explicit Catalogue(const std::shared_ptr<Service> &service)
+        : m_service(service) {}
+    void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
+        handler(m_service);
+    }
+    void fetchServicesForLanguage(const QString &, const ServicesHandler &handler) override {
+        handler({m_service});
+    }
+    QStringList languages() const override { return {"en"}; }
+
+private:
+    const std::shared_ptr<Service> m_service;
+};
+
+class Editor : public ViewController, public TranscriptionEditController {
+public:
+    SVTranscription intialTranscription() const override { return initial; }
+    void setIntialTranscription(const SVTranscription &transcription) override {
+        initial = text = transcription;
+        isDirty = false;
+    }
+    SVTranscription transcription() const override { return text; }
+    void setTranscription(const SVTranscription &transcription) override {
+        text = transcription;
+        isDirty = true;
+    }
+    KTNSProgress::Pointer transcriptionProgress() const override { return progress; }
+    void setTranscriptionProgress(const KTNSProgress::Pointer &newProgress) override {
+        progress = newProgress;
+    }
+    QString baseFileName() const override { return name; }
+    void setBaseFileName(const QString &newName) override { name = newName; }
+    std::shared_ptr<TranscriptionEditControllerDelegate> delegate() const override { return owner.lock(); }
+    void setDelegate(const std::shared_ptr<TranscriptionEditControllerDelegate> &delegate) override {
+        owner = delegate;
+    }
+
+    SVTranscription initial, text;
+    bool isDirty = false;
+    KTNSProgress::Pointer progress;
+    QString name;
+    std::weak_ptr<TranscriptionEditControllerDelegate> owner;
+};
+
+class TranscriptionEditCoordinatorTest : public InterfaceTest {
+protected:
+    TranscriptionEditCoordinatorTest() {
+        SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(service));
+        registerTranscriptionScreens();
+        ClassRegistry::shared().add(
+            "TranscriptionEditViewController", [] { return make<Editor>(); }, KTUIControllerPurpose);
+        window->setRootViewController(root);
+        memo = list->addRecording();
+        memo->setTitle("Talk");
+        memo->setFileName(Recording::uniqueFileNameWithExtension("wav", "Talk"), false);
+        saveSound(memo->currentURL().path(), tone({16000, 1}, 3, 440));
+        memo->recalculateFileInfoData();
+    }
+    ~TranscriptionEditCoordinatorTest() override {
+        SVSpeechRecognizer::setCatalogue(nullptr);
+        finishWork();
+        list->closeDatabase();
+    }
+
+    static void finishWork() {
+        for (int round = 0; round < 3; ++round) {
+            Recording::fileOperationQueue()->drain();
+            settle();
+        }
+    }
+    static bool wait(const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(
+            [&] {
+                settle(0.1);
+                return condition();
+            },
+            30);
+    }
+    static QString textOf(const SVTranscription &transcription) { return transcription.formattedString(); }
+
+    std::shared_ptr<Editor> open() {
+        coordinator = make<TranscriptionEditCoordinator>(root, memo);
+        coordinator->startCoordinator();
+        finishWork();
+        return std::dynamic_pointer_cast<Editor>(coordinator->controller());
+    }
+    /// As the user does it: the editor's button, then Start.
+    void transcribe(const std::shared_ptr<Editor> &editor) {
+        editor->delegate()->transcriptionEditControllerDidRequestTranscription(editor.get());
+        settle();
+        const auto sheet = std::dynamic_pointer_cast<NavigationController>(editor->presentedViewController());
+        ASSERT_TRUE(sheet);
+        sheet->topViewController()->navigationItem()->rightItems().first()->perform();
+        settle();
+        EXPECT_FALSE(editor->presentedViewController());
+    }
+
+    QTemporaryDir folder;
+    const std::shared_ptr<RecordingListWithDBStorage> list =
+        make<RecordingListWithDBStorage>(folder.filePath("memos.sql"));
+    const std::shared_ptr<Service> service = make<Service>();
+    Recognizer &recognizer = *service->own;
+    const std::shared_ptr<ViewController> root = make<ViewController>();
+    std::shared_ptr<TranscriptionEditCoordinator> coordinator;
+    Recording::Pointer memo;
+};
+
+TEST_F(TranscriptionEditCoordinatorTest, ShowsTheWordsAsTheyComeAndStoresThemWhenDone) {
+    const auto editor = open();
+    ASSERT_TRUE(editor);
+    EXPECT_EQ(editor->name, "Talk");
+    EXPECT_TRUE(editor->progress->isStopped());
+    transcribe(editor);
+    EXPECT_EQ(editor->progress, memo->transcriptionProgress());
+    EXPECT_TRUE(memo->hasWritePreventingProgress());
+    const auto sound = recognizer.request->open(nullptr);
+    ASSERT_TRUE(sound);
+    EXPECT_EQ(sound->length(), 48000);
+
+    recognizer.hear("one two", false);
+    settle();
+    EXPECT_EQ(textOf(editor->text), "one two");
+    EXPECT_FALSE(editor->isDirty);
+    recognizer.hear("one two three", true);
+    settle();
+    EXPECT_EQ(textOf(editor->text), "one two three");
+    EXPECT_TRUE(editor->isDirty);
+    EXPECT_TRUE(editor->progress->isComplete());
+    EXPECT_FALSE(memo->transcriptionProgress());
+    EXPECT_TRUE(textOf(memo->transcription()).isEmpty());
+
+    editor->delegate()->transcriptionEditControllerDidFinish(editor.get(), editor->text);
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
+    finishWork();
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_EQ(textOf(memo->transcription()), "one two three");
+    EXPECT_EQ(textOf(open()->initial), "one two three");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {
+    transcribe(open());
+    coordinator->stopCoordinator();
+    settle();
+    EXPECT_TRUE(memo->transcriptionProgress());
+    // One that opens meanwhile follows it.
+    const auto second = open();
+    EXPECT_EQ(second->progress, memo->transcriptionProgress());
+    recognizer.hear("one", false);
+    settle();
+    EXPECT_EQ(textOf(second->text), "one");
+    coordinator->stopCoordinator();
+    settle();
+    recognizer.hear("one two", true);
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
+    EXPECT_EQ(textOf(memo->transcription()), "one two");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, KeepsTheOldWordsWhenNothingComes) {
+    memo->setTranscription(SVTranscription({{0, 1, "old"}}));
+    const auto editor = open();
+    const struct {
+        const char *name;
+        std::function<void()> end;
+        bool isTold;
+    } ends[] = {
+        {"nothing heard", [&] { recognizer.hear("", true); }, true},
+        {"failure", [&] { recognizer.handler({}, Error::cocoa(CocoaError::FileReadCorruptFile)); }, true},
+        {"stopped by the user",
+            [&] {
+                editor->delegate()->transcriptionEditControllerDidRequestCancelTranscription(editor.get());
+                settle();
+                const auto alert =
+                    std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+                ASSERT_TRUE(alert);
+                EXPECT_FALSE(recognizer.task->progress()->isCanceled());
+                alert->choose(alert->actions().first());
+            },
+            false},
+    };
+    for (const auto &[name, end, isTold] : ends) {
+        SCOPED_TRACE(name);
+        transcribe(editor);
+        recognizer.hear("new", false);
+        settle();
+        end();
+        settle();
+        EXPECT_TRUE(editor->progress->isStopped());
+        EXPECT_EQ(textOf(editor->text), "old");
+        EXPECT_FALSE(editor->isDirty);
+        const auto alert = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+        EXPECT_EQ(bool(alert), isTold);
+        if (alert)
+            alert->choose(alert->actions().first());
+        settle();
+    }
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
+    service->isHere = false;
+    const auto editor = open();
+    transcribe(editor);
+    EXPECT_FALSE(recognizer.request);
+    service->preparation->setCurrentProgress(0.5);
+    EXPECT_FLOAT_EQ(editor->progress->currentProgressPercentage(), 0.25);
+    service->isHere = true;
+    service->preparation->setProgressFinishedWithError();
+    settle();
+    ASSERT_TRUE(recognizer.request);
+    recognizer.task->progress()->setCurrentProgress(0.5);
+    EXPECT_FLOAT_EQ(editor->progress->currentProgressPercentage(), 0.75);
+    recognizer.hear("one", true);
+    settle();
+    EXPECT_EQ(textOf(editor->text), "one");
+}
+
+} // namespace
