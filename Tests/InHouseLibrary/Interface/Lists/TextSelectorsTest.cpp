@@ -80,6 +80,24 @@ TEST_F(TextSelectorsTest, NeitherDoublesNorEmptyTextsAreKept) {
     EXPECT_EQ(recent(), QStringList("x") + many.mid(0, 9));
 }
 
+TEST_F(TextSelectorsTest, TheKeyboardChoosesAndDeletesTexts) {
+    const auto selector = present<KTUIValueSelectorWithTextFieldController>({"a", "b", "c"});
+    auto *table = selector->tableView();
+    QTest::keyClick(selector->textField(), Qt::Key_Down);
+    ASSERT_TRUE(table->hasFocus());
+    QTest::keyClick(table, Qt::Key_End);
+    QTest::keyClick(table, Qt::Key_Up);
+    QTest::keyClick(table, Qt::Key_Delete);
+    settle();
+    EXPECT_EQ(selector->values(), (QVariantList{"a", "c"}));
+    QTest::keyClick(table, Qt::Key_End);
+    QTest::keyClick(table, Qt::Key_Return);
+    settle();
+    EXPECT_EQ(selector->text(), "c");
+    selector->confirmSelectedValue();
+    EXPECT_EQ(recent(), (QStringList{"c", "a"}));
+}
+
 TEST_F(TextSelectorsTest, SeveralTextsBecomeItems) {
     const auto selector = present<KTUIMultipleTextSelectorViewController>({"a", "b", "c"});
     selector->setItems({"b"});
