@@ -16,6 +16,9 @@
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+/// How long the end of the program waits for a memo that is being loaded.
+static constexpr double MostSecondsToLoad = 5;
+
 const QString RecordingAudioManager::positionKey = QStringLiteral("position");
 const QString RecordingAudioManager::recordingKey = QStringLiteral("recording");
 const QString RecordingAudioManager::runningKey = QStringLiteral("running");
@@ -444,10 +447,12 @@ void RecordingAudioManager::interruptionDidEnd() {
 }
 
 void RecordingAudioManager::applicationWillTerminate() {
-    const Recording::Pointer recording = m_recording;
     stop();
-    if (recording)
-        TakeNotes::finishEarlier(recording);
+    // The memos are saved next, for which none may be held, nor be about to be.
+    MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
+    m_loaded = {};
+    if (m_recording)
+        TakeNotes::finishEarlier(m_recording);
 }
 
 void RecordingAudioManager::settingsDidChange() {

@@ -15,6 +15,7 @@
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
+#include "SonveraShared/Model/MemoFileLock.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
@@ -153,6 +154,8 @@ void SonveraAppDelegate::didEnterBackground() {
 void SonveraAppDelegate::willTerminate() {
     const QSize size = m_window->normalGeometry().size();
     UserDefaults::standardUserDefaults().set(windowSizeKey, QVariantList{size.width(), size.height()});
+    // Whoever still has a memo's file can't keep the program from ending.
+    MemoFileLock::limitWaits();
     m_list->closeDatabase();
     KTNSSharedThread::cancelAllSharedThreads();
 }

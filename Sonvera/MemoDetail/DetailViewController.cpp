@@ -5,7 +5,9 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/InterfaceText.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/EmptyDetailView.h"
 #include "Sonvera/MemoDetail/FailureText.h"
 #include "Sonvera/MemoDetail/FinishedRecording.h"
@@ -23,6 +25,7 @@ namespace {
 constexpr double AtEnd = 0.1;
 /// A memo that was left so near to its end starts over.
 constexpr double AboutAtEnd = 1;
+constexpr double MostSecondsToEnd = 3;
 } // namespace
 
 /// Shows one of three things, in all of its room.
@@ -102,6 +105,8 @@ void DetailViewController::init(const RecordingAudioManager::Pointer &coordinato
         coordinator->observe(RecordingAudioManager::positionKey, [this](const Change &) { keepPosition(); }));
     m_observations.push_back(
         m_starter->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willTerminate, [this](const Notification &) { programWillEnd(); }));
     follow();
 }
 
@@ -218,7 +223,11 @@ void DetailViewController::recordingAudioManagerWillSplitRecording(
 
 void DetailViewController::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
     m_starter->coordinatorDidFail();
-    showError(error);
+    // Who waits for sound expects silence.
+    const bool isSilence =
+        error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
+    if (!isSilence || TakeStarter::mode() != TakeStarter::BySound)
+        showError(error);
 }
 
 void DetailViewController::showError(const Error &error) {
@@ -307,6 +316,19 @@ void DetailViewController::finishRecording() {
     if (!isEmpty(m_session))
         return m_coordinator->setRecording(m_recording, Mode::PlayingMode);
     dismissRecording();
+}
+
+void DetailViewController::programWillEnd() {
+    const Session session = std::exchange(m_session, {});
+    if (!session.recording)
+        return;
+    m_coordinator->setRecording(nullptr);
+    if (!isEmpty(session) || !hasNoSound(*session.recording))
+        return;
+    // Nothing is left to do it later.
+    const auto isGone = std::make_shared<std::atomic<bool>>(false);
+    session.recording->deleteFromDatabase([isGone] { *isGone = true; });
+    MainLoop::shared().runUntil([&] { return bool(*isGone); }, MostSecondsToEnd);
 }
 
 void DetailViewController::deleteRecording() {

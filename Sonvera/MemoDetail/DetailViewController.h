@@ -71,6 +71,7 @@ private:
     void showState();
     void showContent();
     void updateToolbar();
+    void programWillEnd();
     void deleteRecording();
     void showError(const Error &error);
 

@@ -8,19 +8,6 @@
 #include "SonveraShared/Model/ModelAlert.h"
 
 namespace {
-/// A file that can't be read isn't taken for an empty one.
-bool hasNoSound(const Recording &recording) {
-    if (recording.duration() > 0 || recording.containsSourceFileDescriptions())
-        return false;
-    const Url url = recording.currentURL();
-    if (recording.fileName().isEmpty() || !KT_fileExistsAtURL(url))
-        return true;
-    const QVariant duration =
-        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
-            RecordingFileAudioPropertyKeyDuration);
-    return duration.isValid() && duration.toDouble() <= 0;
-}
-
 /// Of the file that all takes go into.
 QString formatFor(const Recording &recording) {
     const QString format = recording.format();
@@ -36,6 +23,18 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     });
 }
 } // namespace
+
+bool hasNoSound(const Recording &recording) {
+    if (recording.duration() > 0 || recording.containsSourceFileDescriptions())
+        return false;
+    const Url url = recording.currentURL();
+    if (recording.fileName().isEmpty() || !KT_fileExistsAtURL(url))
+        return true;
+    const QVariant duration =
+        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
+            RecordingFileAudioPropertyKeyDuration);
+    return duration.isValid() && duration.toDouble() <= 0;
+}
 
 void completeRecording(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
     bool removesEmpty) {

@@ -7,3 +7,6 @@
 /// sound is deleted instead.
 void completeRecording(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
     bool removesEmpty);
+
+/// Whether the memo has no sound at all. Reads its file; one that can't be read isn't taken for an empty one.
+bool hasNoSound(const Recording &recording);

@@ -19,7 +19,8 @@
 #include <QStyle>
 
 namespace {
-constexpr int NameWidth = 100, ModeRowHeight = 52, BarHeight = 64, Gap = 24, IconSize = 20, MostGain = 180;
+constexpr int NameWidth = 100, ModeRowHeight = 52, BarHeight = 64, Gap = 24, IconSize = 20, LeastGain = 90,
+              MostGain = 180;
 constexpr quint64 Qualities[] = {0, 1, 2, 3};
 
 QString textForRate(double rate) {
@@ -194,7 +195,7 @@ void RecordingControls::layOutBar() {
     left += mode - 8 + Gap + IconSize + 8;
     // The gain has some room in any case.
     const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
-    const int others = (canChooseFormat() ? format + Gap / 2 : 0) + Gap + gainName + 12 + 60;
+    const int others = (canChooseFormat() ? format + Gap / 2 : 0) + Gap + gainName + 12 + LeastGain;
     const int microphone = std::clamp(right - left - others, 0, m_microphone->textWidth());
     place(m_microphone, left, top, microphone, Theme::TouchSize);
     left += microphone + Gap;

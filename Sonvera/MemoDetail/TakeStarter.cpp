@@ -64,6 +64,7 @@ void TakeStarter::start() {
     if (m_state != State::Off)
         return;
     m_hasPaused = false;
+    keepPlace();
     switch (mode()) {
     case AtOnce:
         return signal();
@@ -132,6 +133,7 @@ void TakeStarter::listen() {
         m_hasPaused = true;
         waitForSound();
         m_coordinator->pause();
+        keepPlace();
     });
 }
 
@@ -147,10 +149,23 @@ void TakeStarter::signal() {
     });
 }
 
+bool TakeStarter::isAtEnd() const {
+    return m_coordinator->position() > m_coordinator->duration() - AtEnd;
+}
+
+void TakeStarter::keepPlace() {
+    // How long the memo is may only be found out while it's made ready.
+    m_place = isAtEnd() ? std::nullopt : std::optional(m_coordinator->position());
+}
+
 void TakeStarter::beginTake() {
     setState(State::Starting);
-    const bool isAtEnd = m_coordinator->position() > m_coordinator->duration() - AtEnd;
-    if (m_hasPaused && isAtEnd && UserDefaults::autoSplitRecordingTime() == EachSound)
+    // Whoever looked around meanwhile has chosen no other place for the take.
+    if (m_place && m_coordinator->position() != *m_place)
+        m_coordinator->setPosition(*m_place);
+    else if (!m_place && !isAtEnd())
+        m_coordinator->setPosition(m_coordinator->duration());
+    if (m_hasPaused && !m_place && UserDefaults::autoSplitRecordingTime() == EachSound)
         m_coordinator->startInNewRecording();
     else
         m_coordinator->start();

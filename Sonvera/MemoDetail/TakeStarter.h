@@ -52,6 +52,8 @@ private:
     /// Until it gets quiet.
     void listen();
     void signal();
+    bool isAtEnd() const;
+    void keepPlace();
     void beginTake();
     void takeDidBegin();
     bool isLoud();
@@ -63,6 +65,8 @@ private:
     State m_state = State::Off;
     /// Of the main loop's clock.
     double m_startTime = 0, m_lastSound = 0;
+    /// Where the take belongs; none for the memo's end.
+    std::optional<double> m_place;
     /// Whether silence has ended a take, so that the next sound is another one.
     bool m_hasPaused = false;
     Timer m_timer;

@@ -4,6 +4,8 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Switch.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/TakeStarter.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -185,6 +187,7 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
             ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
             EXPECT_FALSE(coordinator->isRunning());
             EXPECT_EQ(title(), "Waiting") << "for the next sound";
+            coordinator->setPosition(1);
         }
         EXPECT_EQ(detail->recording() == memo, split == 0);
         EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 2");
@@ -248,6 +251,19 @@ TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
     detail->setRecording(kept, Mode::RecordingMode);
     finish();
     EXPECT_TRUE(list->containsObject(variantOf(kept)));
+}
+
+TEST_F(DetailViewControllerTest, LetsTheProgramEnd) {
+    const auto memo = openNewMemo();
+    NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
+    EXPECT_TRUE(memo->isDeleted());
+    const auto other = openNewMemo(u"Other"_qs);
+    detail->toggleRecording();
+    advance(2);
+    NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
+    EXPECT_FALSE(other->isDeleted());
+    EXPECT_TRUE(list->commitSynchronously(true)) << "nobody holds its file";
+    EXPECT_NEAR(other->duration(), 2, 0.3);
 }
 
 TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
