@@ -6,16 +6,22 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Slider.h"
+#include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "SonveraShared/Model/TagList.h"
 
 namespace {
 constexpr double MostBoost = 2;
 /// A slider tells every step of a drag.
 constexpr double SavingDelay = 1;
+
+bool hasTranscriptEditor() {
+    return ClassRegistry::shared().contains(u"TranscriptionEditViewController"_qs, KTUIControllerPurpose);
+}
 } // namespace
 
 const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::sections() {
@@ -181,6 +187,8 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         cell.setName(localizedText("Property-Transcription"));
         cell.setString(localizedText(m_recording->transcriptionType() == 0 ? "Settings-None" : "Yes"));
         cell.setValueEnabled(false);
+        if (hasTranscriptEditor())
+            cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Star:
         cell.setName(localizedText("RecordingIdStar"));
@@ -218,6 +226,8 @@ bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath 
     case Row::Reminder:
     case Row::Bookmarks:
         return true;
+    case Row::Transcript:
+        return hasTranscriptEditor();
     default:
         return false;
     }
@@ -238,6 +248,8 @@ void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &
         return presentReminderSheet(sharedFrom(this), m_recording);
     case Row::Bookmarks:
         return presentBookmarks(m_coordinator, {.view = table->viewport(), .part = table->rectForRow(shown)});
+    case Row::Transcript:
+        return make<TranscriptionEditCoordinator>(sharedFrom(this), m_recording)->startCoordinator();
     default:
         break;
     }

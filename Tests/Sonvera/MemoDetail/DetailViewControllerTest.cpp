@@ -4,9 +4,11 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Switch.h"
+#include "Platform/Interface/TableView.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/TakeStarter.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 using Mode = RecordingAudioManager::Mode;
@@ -383,5 +385,31 @@ TEST_F(DetailViewControllerTest, ChangesTheMemo) {
     memo->setStar(0);
     settle(0.5);
     EXPECT_FALSE(find<Switch>("Star")->isOn());
+}
+
+TEST_F(DetailViewControllerTest, SetsAReminder) {
+    const auto memo = newMemo();
+    detail->setRecording(memo);
+    const struct {
+        IndexPath row;
+        /// None for no reminder.
+        std::optional<double> delay;
+    } cases[] = {{{0, 1}, 3600}, {{0, 2}, 86400}, {{0, 0}, {}}};
+    for (const auto &[row, delay] : cases) {
+        presentReminderSheet(detail, memo);
+        settle();
+        auto *sheet = hands.window->topViewController()->view();
+        TableView *table = nullptr;
+        for (auto *view : sheet->findChildren<QWidget *>())
+            if (auto *found = dynamic_cast<TableView *>(view))
+                table = found;
+        ASSERT_NE(table, nullptr);
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow(row).center());
+        press("Done");
+        const auto date = memo->reminderDate();
+        ASSERT_EQ(date.has_value(), delay.has_value());
+        if (date)
+            EXPECT_NEAR(date->secondsSinceNow(), *delay, 60);
+    }
 }
 } // namespace
