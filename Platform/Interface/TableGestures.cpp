@@ -78,9 +78,13 @@ void TableGestures::move(const QMouseEvent *event) {
         m_glow.invalidate();
         m_table->setHighlighted({});
         const IndexPath path = m_table->indexPathAt(m_start);
-        if (!m_isFinger)
+        if (!m_isFinger) {
             m_mode = Mode::None;
-        else if (std::abs(way.x()) > std::abs(way.y()) && canSwipe(path))
+            if (const auto delegate = m_table->delegate(); delegate && m_table->contains(path))
+                delegate->didPullRow(m_table, path);
+            return;
+        }
+        if (std::abs(way.x()) > std::abs(way.y()) && canSwipe(path))
             beginSwipe(path);
         else
             m_mode = Mode::Scrolling;

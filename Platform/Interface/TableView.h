@@ -70,6 +70,8 @@ public:
     /// What holding the row, the right button and the menu key open. "Delete" is added where the row has it.
     virtual void fillContextMenu(TableView *, const IndexPath &, QMenu &) {}
     virtual void didScroll(TableView *) {}
+    /// The mouse pulls at a row, and may carry something away from it.
+    virtual void didPullRow(TableView *, const IndexPath &) {}
 
     /// Something is dragged over the table, or pasted into it.
     virtual bool canDrop(TableView *, const QMimeData *) { return false; }

@@ -169,6 +169,9 @@ void TableView::contextMenuEvent(QContextMenuEvent *event) {
 }
 
 void TableView::dragEnterEvent(QDragEnterEvent *event) {
+    // What comes from here is here.
+    if (event->source() == this)
+        return;
     if (const auto delegate = m_delegate.lock(); delegate && delegate->canDrop(this, event->mimeData()))
         event->acceptProposedAction();
 }

@@ -7,6 +7,7 @@
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoList/MemoCell.h"
+#include "Sonvera/MemoList/MemoCopy.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Navigation/MemoDeletion.h"
 #include "Sonvera/Navigation/RootScreens.h"
@@ -267,6 +268,9 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
         });
     star->setCheckable(true);
     star->setChecked(recording->star() != 0);
+    if (recording->hasDictionaryForPasteboard())
+        menu.addAction(Icon::icon(QStringLiteral("files")), localizedText(QStringLiteral("CopyButtonTitle")),
+            [recording] { MemoCopy::toClipboard(recording); });
 }
 
 // Adding
@@ -296,6 +300,11 @@ void FileListViewController::chooseFiles(const QString &folder) {
         MemoImport::importFiles(list, files);
     });
     dialog->open();
+}
+
+void FileListViewController::didPullRow(TableView *table, const IndexPath &path) {
+    if (const auto recording = objectForRow<Recording>(path))
+        MemoCopy::drag(recording, table);
 }
 
 bool FileListViewController::canDrop(TableView *, const QMimeData *data) {

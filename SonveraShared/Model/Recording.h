@@ -416,6 +416,8 @@ public:
 
     /// The memo's file if asked for, and temporary files with its bookmarks, pictures and transcript.
     QList<Url> URLsForResourcesIncludingRecording(bool includingRecording);
+    /// Whether its file can be given to others as it is.
+    bool isCopyable() const;
     bool hasDictionaryForPasteboard();
     /// From a type to the file's bytes; empty when it can't be copied.
     QVariantMap dictionaryForPasteboard();
@@ -520,7 +522,6 @@ private:
     void shownBookmarksDidChange();
     /// False when texts or pictures differ; this memo's own stay then.
     bool mergeBookmarks(const BookmarkList &others);
-    bool isCopyable() const;
     /// What a file lacks at one moment, and which changes that is.
     struct Unsaved {
         QString fileName;

@@ -1,0 +1,255 @@
+#include "Sonvera/MemoList/FileListViewController.h"
+
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Sonvera/MemoList/MemoCell.h"
+#include "Sonvera/MemoList/SearchWithFilterController.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/Model/TagList.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QClipboard>
+#include <QMenu>
+#include <QMimeData>
+
+namespace {
+
+/// Notes what the list asks of the window.
+class Screens : public RootScreens {
+public:
+    explicit Screens(const RecordingAudioManager::Pointer &coordinator)
+        : m_coordinator(coordinator) {
+        setShared(this);
+    }
+    ~Screens() override { setShared(nullptr); }
+    QStringList calls;
+
+    Recording::Pointer presentNewRecordingAndStartRecording(bool) override {
+        calls << u"new"_qs;
+        return nullptr;
+    }
+    void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool starts) override {
+        calls << (starts ? u"play "_qs : u"show "_qs) + recording->title();
+        m_coordinator->setRecording(recording);
+    }
+    void presentRecordingAndStartRecording(const Recording::Pointer &recording, bool starts) override {
+        calls << (starts ? u"record "_qs : u"open "_qs) + recording->title();
+    }
+    void dismissPresentedRecording() override { calls << u"dismiss"_qs; }
+    void toggleRecording() override {}
+    bool isRecordingControllerHidden() const override { return true; }
+    bool presentationDoneInPopover() const override { return true; }
+    void presentViewController(
+        const std::shared_ptr<ViewController> &, bool, const ScreenOrigin &, bool) override {}
+    void presentBookmark(
+        const Bookmark::Pointer &, const Recording::Pointer &, const ScreenOrigin &) override {}
+
+private:
+    RecordingAudioManager::Pointer m_coordinator;
+};
+
+class FileListViewControllerTest : public CoordinatorTest {
+protected:
+    void SetUp() override {
+        static int argc = 1;
+        static char name[] = "test", *argv[] = {name, nullptr};
+        static auto *application = new QApplication(argc, argv);
+        Q_UNUSED(application)
+        UserDefaults::setAlwaysDeleteMemo(false);
+        screens = std::make_unique<Screens>(coordinator);
+        window = std::make_unique<Window>();
+        window->resize(1200, 800);
+        window->show();
+        window->activateWindow();
+        screen = make<FileListViewController>(list, coordinator);
+        screen->memosDidLoad();
+        window->setRootViewController(make<NavigationController>(screen));
+        settle();
+    }
+    void TearDown() override {
+        window.reset();
+        settle();
+    }
+    static void settle() { MainLoop::shared().advance(1); }
+
+    /// A finished memo with sound, the latest in the list.
+    Recording::Pointer recorded(const QString &title) {
+        const auto memo = newMemo(title);
+        load(memo, RecordingAudioManager::RecordingMode);
+        record(440, 1);
+        coordinator->setRecording(nullptr);
+        finishWork();
+        settle();
+        return memo;
+    }
+    QStringList titles() const {
+        QStringList titles;
+        for (const QVariant &element : screen->rows())
+            if (const auto memo = objectOf<Recording>(element))
+                titles << memo->title();
+        return titles;
+    }
+    void click(const Recording::Pointer &memo) {
+        auto *table = screen->tableView();
+        const QRect row = table->rectForRow(screen->indexPathOfElement(variantOf(memo)));
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, row.center());
+        settle();
+    }
+    MemoCell *cellOf(const Recording::Pointer &memo) const {
+        return dynamic_cast<MemoCell *>(
+            screen->tableView()->cellForRow(screen->indexPathOfElement(variantOf(memo))));
+    }
+    void answer(const QString &title) {
+        const auto alert = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+        ASSERT_TRUE(alert);
+        for (const auto &action : alert->actions())
+            if (action->title() == title) {
+                alert->choose(action);
+                settle();
+                return;
+            }
+        FAIL() << "no " << qPrintable(title);
+    }
+
+    std::unique_ptr<Screens> screens;
+    std::unique_ptr<Window> window;
+    FileListViewController::Pointer screen;
+};
+
+} // namespace
+
+TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
+    const auto first = recorded(u"First"_qs), second = newMemo(u"Second"_qs);
+    settle();
+    click(first);
+    click(first);
+    EXPECT_EQ(screens->calls, (QStringList{u"show First"_qs, u"play First"_qs}));
+    EXPECT_TRUE(cellOf(first)->isMarked());
+
+    screens->calls.clear();
+    load(second, RecordingAudioManager::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    advance(2.5);
+    EXPECT_EQ(cellOf(second)->accessibleName(), u"Second, Recording, 0:02"_qs);
+    click(first);
+    EXPECT_EQ(coordinator->recording(), second);
+    click(second);
+    EXPECT_EQ(screens->calls, QStringList{u"open Second"_qs});
+    EXPECT_FALSE(screen->canEditRow(screen->tableView(), screen->indexPathOfElement(variantOf(second))));
+}
+
+TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {
+    const auto memo = newMemo(u"Memo"_qs);
+    memo->setDate(Date(700000000));
+    memo->setDuration(3671);
+    settle();
+    const QString before = cellOf(memo)->accessibleName();
+    EXPECT_TRUE(before.startsWith(u"Memo, "_qs) && before.endsWith(u", 1:01:11"_qs)) << qPrintable(before);
+    std::thread([&] {
+        memo->setStar(1);
+        memo->setDownloaded(true);
+        memo->setTags(TagList::stringFromTags({u"a"_qs, u"b"_qs}));
+        memo->setReminderDate(Date::now().addingSeconds(-60));
+    }).join();
+    settle();
+    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, reminder due, sent"_qs);
+}
+
+TEST_F(FileListViewControllerTest, Searches) {
+    const auto add = [&](const QString &title, const QStringList &tags, const QString &words) {
+        const auto memo = recorded(title);
+        memo->setTags(TagList::stringFromTags(tags));
+        if (!words.isEmpty())
+            memo->setTranscription(SVTranscription({{0, 0.5, words}}));
+        EXPECT_TRUE(memo->commitSynchronously(true));
+        return memo;
+    };
+    add(u"Gravel"_qs, {u"thesis"_qs}, {});
+    const auto interview = add(u"Über Marta"_qs, {u"thesis"_qs, u"work"_qs}, u"gravel bars"_qs);
+    add(u"Choir"_qs, {u"work"_qs}, u"a gravelly voice"_qs);
+    list->setRecordingsSortingType(1);
+    settle();
+    const struct {
+        QString text;
+        int scope;
+        QStringList found;
+    } cases[] = {
+        {u"gravel"_qs, SearchWithFilterController::All, {u"Choir"_qs, u"Gravel"_qs, u"Über Marta"_qs}},
+        {u"gravel"_qs, SearchWithFilterController::Titles, {u"Gravel"_qs}},
+        {u"GRAVEL"_qs, SearchWithFilterController::Texts, {u"Choir"_qs, u"Über Marta"_qs}},
+        {u"uber"_qs, SearchWithFilterController::All, {u"Über Marta"_qs}},
+        {u"[thesis]"_qs, SearchWithFilterController::All, {u"Gravel"_qs, u"Über Marta"_qs}},
+        {u"[thesis] [work] gravel"_qs, SearchWithFilterController::All, {u"Über Marta"_qs}},
+        {u"nowhere"_qs, SearchWithFilterController::All, {}},
+    };
+    auto *bar = screen->searchController()->searchBar();
+    for (const auto &search : cases) {
+        SCOPED_TRACE(qPrintable(search.text));
+        bar->setSelectedScope(search.scope);
+        screen->searchController()->setText(search.text);
+        EXPECT_TRUE(wait([&] { return screen->isSearching() && titles() == search.found; }))
+            << qPrintable(titles().join(u' '));
+        EXPECT_EQ(screen->showsMessageAt({0, 0}), search.found.isEmpty());
+    }
+    bar->setSelectedScope(SearchWithFilterController::All);
+    // Only the last of two inputs is answered, and the results follow the memos.
+    screen->searchController()->setText(u"choir"_qs);
+    screen->searchController()->setText(u"marta"_qs);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Über Marta"_qs}; }));
+    list->removeRecording(interview);
+    EXPECT_TRUE(wait([&] { return titles().isEmpty(); }));
+    screen->searchController()->setText({});
+    EXPECT_FALSE(screen->isSearching());
+    EXPECT_EQ(titles(), (QStringList{u"Choir"_qs, u"Gravel"_qs}));
+}
+
+TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
+    const auto loaded = recorded(u"Loaded"_qs), kept = recorded(u"Kept"_qs), other = recorded(u"Other"_qs);
+    const QString path = loaded->currentURL().path();
+    coordinator->setRecording(loaded);
+    screen->setSelecting(true);
+    screen->addElementsToSelection({variantOf(loaded), variantOf(other)});
+    settle();
+    const auto press = [&] {
+        screen->navigationItem()->toolbarItems().last()->perform();
+        settle();
+    };
+    press();
+    answer(u"Cancel"_qs);
+    EXPECT_EQ(list->count(), 3);
+    EXPECT_EQ(screen->selectionCount(), 2);
+    press();
+    answer(u"Delete"_qs);
+    EXPECT_TRUE(wait([&] { return list->count() == 1; }));
+    finishWork();
+    EXPECT_FALSE(screen->isSelecting());
+    EXPECT_EQ(screens->calls, QStringList{u"dismiss"_qs});
+    EXPECT_EQ(coordinator->recording(), nullptr);
+    EXPECT_FALSE(QFile::exists(path));
+
+    UserDefaults::setAlwaysDeleteMemo(true);
+    screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+    settle();
+    EXPECT_TRUE(list->isEmpty());
+    EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
+}
+
+TEST_F(FileListViewControllerTest, OthersGetACopy) {
+    const auto memo = recorded(u"Memo"_qs);
+    QMenu menu;
+    screen->fillContextMenu(screen->tableView(), screen->indexPathOfElement(variantOf(memo)), menu);
+    ASSERT_EQ(menu.actions().last()->text(), u"Copy"_qs);
+    QGuiApplication::clipboard()->clear();
+    menu.actions().last()->trigger();
+    const QMimeData *data = nullptr;
+    ASSERT_TRUE(wait([&] {
+        data = QGuiApplication::clipboard()->mimeData();
+        return data && data->hasUrls();
+    }));
+    QFile copy(data->urls().first().toLocalFile()), own(memo->currentURL().path());
+    EXPECT_NE(copy.fileName(), own.fileName());
+    ASSERT_TRUE(copy.open(QFile::ReadOnly) && own.open(QFile::ReadOnly));
+    EXPECT_EQ(copy.readAll(), own.readAll());
+    EXPECT_TRUE(screen->canDrop(screen->tableView(), data));
+}
