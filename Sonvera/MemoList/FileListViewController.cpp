@@ -189,6 +189,15 @@ TableViewCell *FileListViewController::cellForRow(TableView *table, const IndexP
     return cell;
 }
 
+QVariantList FileListViewController::wantedRows() const {
+    QVariantList rows = KTUISelectableTableView::wantedRows();
+    rows.removeIf([](const QVariant &element) {
+        const auto recording = objectOf<Recording>(element);
+        return recording && recording->isDeleted();
+    });
+    return rows;
+}
+
 QString FileListViewController::noElementsMessage() const {
     return localizedText(isSearching() ? QStringLiteral("NoMemosFound") : QStringLiteral("NoMemos"));
 }
@@ -251,10 +260,15 @@ void FileListViewController::commitEditing(TableView *, EditingStyle, const Inde
 }
 
 void FileListViewController::deleteRecordings(const QVariantList &elements) {
-    MemoDeletion::deleteRecordings(recordingsOf(elements), m_coordinator, sharedFrom(this), [this] {
-        if (isSelecting())
-            setSelecting(false, true);
-    });
+    MemoDeletion::deleteRecordings(
+        recordingsOf(elements), m_coordinator, sharedFrom(this), [weak = std::weak_ptr(sharedFrom(this))] {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            if (self->isSelecting())
+                self->setSelecting(false, true);
+            self->updateRows();
+        });
 }
 
 void FileListViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {

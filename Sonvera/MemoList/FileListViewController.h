@@ -36,6 +36,8 @@ protected:
     QWidget *loadView() override;
     void updateSearchResults() override;
     QString noElementsMessage() const override;
+    /// Memos that are being deleted have none.
+    QVariantList wantedRows() const override;
     void rowsDidChange() override;
 
 private:

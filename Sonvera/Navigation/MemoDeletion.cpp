@@ -9,8 +9,6 @@
 namespace {
 
 void tellFailure(const QList<Recording::Pointer> &remaining) {
-    if (remaining.isEmpty())
-        return;
     const QString message =
         remaining.size() == 1
             ? format(localizedText(QStringLiteral("DeletingFailedMessage")), remaining.first()->title())
@@ -20,7 +18,8 @@ void tellFailure(const QList<Recording::Pointer> &remaining) {
         ->tryPresentInKeyWindow();
 }
 
-void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator) {
+void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator,
+    const std::function<void()> &changed) {
     // While the question stood, a recording may have begun.
     recordings.removeIf([&](const auto &recording) {
         return recording->isDeleted() || !MemoDeletion::canDelete(*recording, *coordinator);
@@ -33,11 +32,20 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
         if (recordings.contains(coordinator->recording()))
             coordinator->setRecording(nullptr);
     }
+    const auto completion = [changed](const QList<Recording::Pointer> &remaining) {
+        if (remaining.isEmpty())
+            return;
+        if (changed)
+            changed();
+        tellFailure(remaining);
+    };
     const auto list = coordinator->recordingList();
     if (recordings.size() == 1)
-        list->eraseAndRemoveRecording(recordings.first(), tellFailure);
+        list->eraseAndRemoveRecording(recordings.first(), completion);
     else
-        list->eraseAndRemoveRecordings(recordings, tellFailure);
+        list->eraseAndRemoveRecordings(recordings, completion);
+    if (changed)
+        changed();
 }
 
 } // namespace
@@ -49,16 +57,12 @@ bool MemoDeletion::canDelete(const Recording &recording, const RecordingAudioMan
 
 void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
-    const std::function<void()> &accepted) {
+    const std::function<void()> &changed) {
     QList<Recording::Pointer> recordings = all;
     recordings.removeIf([&](const auto &recording) { return !canDelete(*recording, *coordinator); });
     if (recordings.isEmpty())
         return;
-    const auto run = [=] {
-        if (accepted)
-            accepted();
-        erase(recordings, coordinator);
-    };
+    const auto run = [=] { erase(recordings, coordinator, changed); };
     if (UserDefaults::isAlwaysDeleteMemo()) {
         run();
         return;

@@ -331,18 +331,30 @@ void RecordingList::eraseAndRemoveRecordings(
     const QSet<Recording::Pointer> each(recordings.begin(), recordings.end());
     if (each.isEmpty() && completion)
         MainLoop::shared().post([completion] { completion({}); });
-    const auto remaining = std::make_shared<std::atomic<qsizetype>>(each.size());
-    for (const auto &recording : each)
-        recording->deleteFromDatabase([self = sharedFrom(this), each, remaining, completion] {
-            if (--*remaining > 0)
-                return;
-            QList<Recording::Pointer> deleted, kept;
-            for (const auto &recording : each)
-                (recording->isDeleted() ? deleted : kept).append(recording);
-            self->removeRecordings(deleted);
-            if (completion)
-                MainLoop::shared().post([kept, completion] { completion(kept); });
-        });
+    bool hasRows = false;
+    for (const auto &recording : each) {
+        recording->setDeleted(true);
+        hasRows |= bool(recording->database());
+    }
+    const auto erase = [self = sharedFrom(this), each, completion] {
+        const auto remaining = std::make_shared<std::atomic<qsizetype>>(each.size());
+        for (const auto &recording : each)
+            recording->deleteFromDatabase([self, each, remaining, completion] {
+                if (--*remaining > 0)
+                    return;
+                QList<Recording::Pointer> deleted, kept;
+                for (const auto &recording : each)
+                    (recording->isDeleted() ? deleted : kept).append(recording);
+                self->removeRecordings(deleted);
+                if (completion)
+                    MainLoop::shared().post([kept, completion] { completion(kept); });
+            });
+    };
+    // Thousands take a while.
+    if (hasRows && MainLoop::shared().isMainThread())
+        DispatchQueue::global()->async(erase);
+    else
+        erase();
 }
 
 KTNSProgress::Pointer RecordingList::forceCommitRecordings() {

@@ -64,8 +64,8 @@ public:
     void removeRecording(const Recording::Pointer &recording) { removeRecordings({recording}); }
     void removeRecordings(const QList<Recording::Pointer> &recordings);
     // Delete memos with their rows and files. One leaves the list at once, several do together when all are
-    // deleted. Those that couldn't be deleted are in the list, and the completion, which comes on the main
-    // thread, hears of them.
+    // deleted; until then isDeleted() tells them. Those that couldn't be deleted are in the list, and the
+    // completion, which comes on the main thread, hears of them.
     using ErasureCompletion = std::function<void(const QList<Recording::Pointer> &remaining)>;
     void eraseAndRemoveRecording(
         const Recording::Pointer &recording, const ErasureCompletion &completion = {});
