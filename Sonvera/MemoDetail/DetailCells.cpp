@@ -1,8 +1,10 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QStyle>
 #include <QTextLayout>
@@ -116,4 +118,8 @@ void FiguresCell::paintContent(QPainter &painter, const QRect &) {
             painter.fillRect(QRectF(std::round(column.left()), 10, 1, height() - 20),
                 Theme::color(Theme::Color::Separator));
     }
+}
+
+QString textForSampleRate(double rate) {
+    return format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1));
 }

@@ -38,3 +38,6 @@ protected:
 private:
     QList<Figure> m_figures;
 };
+
+/// "44.1 kHz" for 44100.
+QString textForSampleRate(double rate);

@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/DatePattern.h"
-#include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Format.h"
@@ -150,8 +149,7 @@ void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
             {localizedText("RecordingIdLength"), KTNSNumberFormatter::stringFromTimeInterval(length)},
             {localizedText("Detail-Size"), KTNSNumberFormatter::stringFromFileSize(m_recording->fileSize())},
             {localizedText("Detail-Format"), m_recording->format().toUpper()},
-            {localizedText("Quality"),
-                rate > 0 ? format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1)) : u"–"_qs},
+            {localizedText("Quality"), rate > 0 ? textForSampleRate(rate) : u"–"_qs},
         });
         break;
     }

@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
-#include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ObservationAdaptor.h"
@@ -10,6 +9,7 @@
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -20,12 +20,8 @@
 
 namespace {
 constexpr int NameWidth = 100, ModeRowHeight = 52, BarHeight = 64, Gap = 24, IconSize = 20, LeastGain = 90,
-              MostGain = 180;
+              LeastName = 50, MostGain = 180;
 constexpr quint64 Qualities[] = {0, 1, 2, 3};
-
-QString textForRate(double rate) {
-    return format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1));
-}
 
 std::shared_ptr<AudioSessionManager> session() {
     return AudioSessionManager::sharedAudioSessionManager();
@@ -72,7 +68,7 @@ void RecordingControls::showState() {
     m_mode->setSelectedIndex(TakeStarter::mode());
     if (canChooseFormat()) {
         const auto &memo = m_coordinator->recording();
-        const QString rate = textForRate(memo->sampleRate());
+        const QString rate = textForSampleRate(memo->sampleRate());
         m_format->setTitle(
             memo->numberOfChannels() > 1 ? format("%@, %@", rate, localizedText("Detail-Stereo")) : rate);
         m_format->setAccessibleName(format("%@, %@", m_formatName->text(), m_format->currentTitle()));
@@ -89,7 +85,7 @@ void RecordingControls::fillFormatMenu(QMenu &menu) {
     auto *rates = new QActionGroup(&menu);
     for (const quint64 quality : Qualities) {
         const double rate = Recording::sampleRateFromQuality(quality);
-        QAction *action = menu.addAction(textForRate(rate), this, [this, memo, rate] {
+        QAction *action = menu.addAction(textForSampleRate(rate), this, [this, memo, rate] {
             memo->setSampleRate(rate);
             showState();
         });
@@ -156,7 +152,6 @@ void RecordingControls::place(QWidget *widget, int left, int top, int width, int
 }
 
 void RecordingControls::layOut() {
-    m_format->setVisible(canChooseFormat());
     m_microphoneName->setVisible(m_isCompact);
     m_formatName->setVisible(m_isCompact && canChooseFormat());
     if (m_isCompact)
@@ -169,6 +164,9 @@ void RecordingControls::layOut() {
 void RecordingControls::layOutCard() {
     const int row = Theme::rowHeight(), left = Theme::CardMargin, values = left + NameWidth + 12;
     const int right = width() - Theme::CardMargin;
+    m_format->setVisible(canChooseFormat());
+    for (QWidget *widget : std::initializer_list<QWidget *>{m_microphone, m_gainName, m_gain})
+        widget->show();
     // Controls have some room around what they draw.
     place(m_mode, left - 4, (ModeRowHeight - Theme::TouchSize) / 2, right - left + 8, Theme::TouchSize);
     int top = ModeRowHeight;
@@ -190,22 +188,41 @@ void RecordingControls::layOutBar() {
     const int top = (height() + 1 - Theme::TouchSize) / 2;
     // Where there is more to choose, the row goes on to the window's edge.
     const int right = canChooseFormat() ? width() - Theme::OuterMargin : left + all;
-    const int mode = m_mode->sizeHint().width();
+    const int mode = std::min(m_mode->sizeHint().width(), all + 8);
     place(m_mode, left - 4, top, mode, Theme::TouchSize);
-    left += mode - 8 + Gap + IconSize + 8;
-    // The gain has some room in any case.
+    left += mode - 8;
+
+    // What has no room in a narrow window is left out, the microphone's name first.
+    int room = right - left;
+    const auto take = [&room](int length) {
+        const bool fits = length <= room;
+        room -= fits ? length : 0;
+        return fits;
+    };
     const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
-    const int others = (canChooseFormat() ? format + Gap / 2 : 0) + Gap + gainName + 12 + LeastGain;
-    const int microphone = std::clamp(right - left - others, 0, m_microphone->textWidth());
-    place(m_microphone, left, top, microphone, Theme::TouchSize);
-    left += microphone + Gap;
-    if (canChooseFormat()) {
-        place(m_format, left - Gap / 2, top, format, Theme::TouchSize);
-        left += format;
+    const bool hasGain = take(Gap + gainName + 12 + LeastGain);
+    const bool hasFormat = canChooseFormat() && take(Gap / 2 + format);
+    const bool hasMicrophone = take(Gap + IconSize + 8 + LeastName);
+    m_gain->setVisible(hasGain);
+    m_gainName->setVisible(hasGain);
+    m_format->setVisible(hasFormat);
+    m_microphone->setVisible(hasMicrophone);
+    if (hasMicrophone) {
+        left += Gap + IconSize + 8;
+        const int name = std::min(LeastName + room, m_microphone->textWidth());
+        place(m_microphone, left, top, name, Theme::TouchSize);
+        left += name;
     }
-    place(m_gainName, left, top, gainName, Theme::TouchSize);
-    left += gainName + 12;
-    place(m_gain, left - 5, top, std::min(right - left, MostGain) + 10, Theme::TouchSize);
+    if (hasFormat) {
+        place(m_format, left + Gap / 2, top, format, Theme::TouchSize);
+        left += Gap / 2 + format;
+    }
+    if (hasGain) {
+        left += Gap;
+        place(m_gainName, left, top, gainName, Theme::TouchSize);
+        left += gainName + 12;
+        place(m_gain, left - 5, top, std::min(right - left, MostGain) + 10, Theme::TouchSize);
+    }
 }
 
 void RecordingControls::paintEvent(QPaintEvent *) {
@@ -213,6 +230,8 @@ void RecordingControls::paintEvent(QPaintEvent *) {
     if (!m_isCompact) {
         painter.fillRect(rect(), Theme::color(Theme::Color::Background));
         painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));
+        if (m_microphone->isHidden())
+            return;
         const QRect name = m_microphone->geometry();
         const int left = layoutDirection() == Qt::RightToLeft ? name.right() + 9 : name.left() - IconSize - 8;
         Icon::draw(painter, u"mic"_qs, QRectF(left, name.center().y() - IconSize / 2, IconSize, IconSize),

@@ -17,7 +17,8 @@ struct Measures {
     int title, aboveTime, aboveMeters, row;
 };
 constexpr Measures Phone{18, 28, 40, 44}, Desktop{22, 36, 51, 52};
-constexpr int RowGap = 10, MeterMargin = 6, AboveReason = 10, ReasonHeight = 20, LeastTime = 40;
+constexpr int RowGap = 10, MeterMargin = 6, AboveReason = 10, ReasonHeight = 20, LeastTime = 40,
+              LeastForCard = 420;
 /// What is over sooner needs no reason.
 constexpr double ReasonDelay = 0.5;
 } // namespace
@@ -95,8 +96,9 @@ void RecordingView::resizeEvent(QResizeEvent *) {
 }
 
 void RecordingView::layOut() {
-    const bool isCompact = window()->width() < Theme::CompactWidth;
-    const Measures measures = isCompact ? Phone : Desktop;
+    // Beside the list, there may be no more room than on a phone.
+    const bool isNarrow = width() < Theme::CompactWidth, isCompact = isNarrow && height() >= LeastForCard;
+    const Measures measures = isNarrow ? Phone : Desktop;
     m_controls->setCompact(isCompact);
     const int controls = m_controls->sizeHint().height();
     const int readable = std::min(width() - 2 * Theme::OuterMargin, Theme::ReadableWidth);
@@ -111,7 +113,7 @@ void RecordingView::layOut() {
     const int rows = std::max(1, int(m_starter->levels().size()));
     const int reason = AboveReason + ReasonHeight;
     int meters = rows * (measures.row + RowGap) - RowGap + 2 * MeterMargin;
-    int time = RecordingTimeView::fullHeight(isCompact);
+    int time = RecordingTimeView::fullHeight(isNarrow);
     // In a low window, first the gaps get smaller, then the meters, then the time.
     int missing = measures.title + measures.aboveTime + time + measures.aboveMeters + meters + reason +
                   2 * Theme::OuterMargin - room;
