@@ -9,6 +9,7 @@
 #include "Platform/Linux/SingleInstance.h"
 #include "Platform/Settings/Bundle.h"
 #include "Quillar/Quillar.h"
+#include "Sonvera/Editing/TranscriptionEditViewController.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
@@ -71,6 +72,7 @@ int main(int argc, char **argv) {
     registerSettingsScreens();
     registerValueSelectors();
     registerTranscriptionScreens();
+    registerTranscriptionEditor();
     SVSpeechRecognizer::setCatalogue(WhisperCatalogue::create());
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;

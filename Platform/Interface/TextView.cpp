@@ -162,6 +162,12 @@ void TextView::inputMethodEvent(QInputMethodEvent *event) {
     QTextEdit::inputMethodEvent(event);
 }
 
+QMimeData *TextView::createMimeDataFromSelection() const {
+    auto *data = new QMimeData;
+    data->setText(plain(textCursor().selectedText()));
+    return data;
+}
+
 void TextView::insertFromMimeData(const QMimeData *source) {
     if (source->hasText() && allows(textCursor(), plain(source->text())))
         QTextEdit::insertFromMimeData(source);

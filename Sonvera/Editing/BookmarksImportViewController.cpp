@@ -1,14 +1,6 @@
 #include "Sonvera/Editing/BookmarksImportViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "Platform/Interface/Theme.h"
-
-namespace {
-bool isTranscript(const QString &text) {
-    return text.startsWith("WEBVTT") || text.startsWith(" WEBVTT") || text.startsWith("\nWEBVTT");
-}
-} // namespace
 
 void BookmarksImportViewController::init(const BookmarkList::Pointer &bookmarks) {
     m_bookmarks = bookmarks;
@@ -25,39 +17,9 @@ void BookmarksImportViewController::init(const BookmarkList::Pointer &bookmarks)
     navigationItem()->setHidesBackButton(true);
 }
 
-void BookmarksImportViewController::viewDidLoad() {
-    TextEditViewController::viewDidLoad();
-    textView()->setDelegate(sharedFrom(this));
-}
-
 void BookmarksImportViewController::viewDidAppear(bool animated) {
     TextEditViewController::viewDidAppear(animated);
     textView()->setFocus();
-}
-
-bool BookmarksImportViewController::textViewShouldChangeText(
-    TextView *, qsizetype location, qsizetype length, const QString &replacement) {
-    if (!isTranscript(replacement))
-        return true;
-    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
-        {}, {}, KTUIAlertControllerManager::Style::Alert);
-    alert->addActionWithTitle(localizedText("Button-PasteTxt"), AlertAction::Style::Default,
-        [self = sharedFrom(this), location, length, replacement](
-            const auto &) { self->replaceText(location, length, replacement); });
-    alert->addActionWithTitle(localizedText("Button-PasteVTT"), AlertAction::Style::Default,
-        [self = sharedFrom(this), location, length, replacement](
-            const auto &) { self->pasteTranscript(location, length, replacement); });
-    alert->addCancelActionWithTitle();
-    alert->presentFromViewController(sharedFrom(this));
-    return false;
-}
-
-void BookmarksImportViewController::replaceText(
-    qsizetype location, qsizetype length, const QString &replacement) {
-    QTextCursor cursor(textView()->document());
-    cursor.setPosition(int(location));
-    cursor.setPosition(int(location + length), QTextCursor::KeepAnchor);
-    cursor.insertText(replacement);
 }
 
 void BookmarksImportViewController::pasteTranscript(

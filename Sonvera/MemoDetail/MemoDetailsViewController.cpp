@@ -5,7 +5,6 @@
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
-#include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
@@ -17,10 +16,6 @@ namespace {
 constexpr double MostBoost = 2;
 /// A slider tells every step of a drag.
 constexpr double SavingDelay = 1;
-
-bool hasTranscriptEditor() {
-    return ClassRegistry::shared().contains(u"TranscriptionEditViewController"_qs, KTUIControllerPurpose);
-}
 } // namespace
 
 const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::sections() {
@@ -185,8 +180,7 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         cell.setName(localizedText("Property-Transcription"));
         cell.setString(localizedText(m_recording->transcriptionType() == 0 ? "Settings-None" : "Yes"));
         cell.setValueEnabled(false);
-        if (hasTranscriptEditor())
-            cell.setAccessory(TableViewCell::Accessory::Disclosure);
+        cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Star:
         cell.setName(localizedText("RecordingIdStar"));
@@ -223,9 +217,8 @@ bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath 
     case Row::Date:
     case Row::Reminder:
     case Row::Bookmarks:
-        return true;
     case Row::Transcript:
-        return hasTranscriptEditor();
+        return true;
     default:
         return false;
     }

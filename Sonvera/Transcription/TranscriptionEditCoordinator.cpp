@@ -1,6 +1,7 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIAlertCoordinator.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -50,20 +51,35 @@ void Coordinator::setupController(const Controller &) {
 void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
     Recording::fileOperationQueue()->async(
         [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, loading] {
-            const SVTranscription transcription = recording->transcription();
-            MainLoop::shared().post([weak, transcription, loading] {
+            Error error;
+            const SVTranscription transcription = recording->transcription(&error);
+            MainLoop::shared().post([weak, transcription, loading, error] {
                 const auto self = weak.lock();
                 const auto editor = self ? self->editor() : nullptr;
-                if (editor && !self->m_isModified)
+                if (editor && !self->m_isModified && !error)
                     editor->setIntialTranscription(transcription);
-                if (loading)
-                    loading->setProgressFinishedWithError();
+                if (!loading)
+                    return;
+                if (editor && error)
+                    self->loadingDidFail(error);
+                loading->setProgressFinishedWithError(error);
             });
         });
 }
 
+void Coordinator::loadingDidFail(const Error &error) {
+    // What the user would write now would take the place of what is there.
+    stopCoordinator();
+    KTUIAlertControllerManager::infoAlertControllerWithTitle(
+        localizedText(u"Alert-Title-TranscriptUnreadable"_qs), error.localizedDescription())
+        ->tryPresentInKeyWindow();
+}
+
 void Coordinator::finishCoordinator() {
     m_observation.end();
+    // The running task may end without words.
+    if (m_isModified && !m_former.isNull() && TranscriptionTaskCoordinator::runningTask(m_recording))
+        TranscriptionTaskCoordinator::store(m_former, m_recording);
     KTUIControllerCoordinator::finishCoordinator();
     if (const auto question = std::exchange(m_question, nullptr))
         question->stopCoordinator();

@@ -29,6 +29,7 @@ private:
     std::shared_ptr<TranscriptionEditController> editor() const;
     /// Shows what the memo has, unless the user has changed it here.
     void loadTranscription(const KTNSProgress::Pointer &loading);
+    void loadingDidFail(const Error &error);
 
     Recording::Pointer m_recording;
     TranscriptionTaskCoordinator::Pointer m_task;

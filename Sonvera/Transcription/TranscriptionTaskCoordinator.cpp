@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -136,6 +137,9 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 
 void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
     constexpr qint64 None = 0, Automatic = 1, ByUser = 2, AutomaticAndEdited = 3;
+    // It has to be the memo's before the program ends, which saves the memo.
+    const auto lifecycle = AppLifecycle::shared();
+    const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_qs);
     DispatchQueue::global()->async([=] {
         const qint64 type = recording->transcriptionType();
         recording->setTranscription(transcription);
@@ -143,5 +147,6 @@ void Task::store(const SVTranscription &transcription, const Recording::Pointer 
                                         : type == Automatic || type == AutomaticAndEdited ? AutomaticAndEdited
                                                                                           : ByUser);
         recording->commit();
+        lifecycle->endBackgroundTask(work);
     });
 }

@@ -407,8 +407,9 @@ public:
 
     // Transcript
 
-    /// Null when there is none; on the main thread also until it's loaded.
-    SVTranscription transcription();
+    /// Null when there is none; on the main thread also until it's loaded. Elsewhere the error tells what
+    /// can't be read now.
+    SVTranscription transcription(Error *error = nullptr);
     void setTranscription(const SVTranscription &transcription);
     SVTranscription transcriptionFromURLCoordinately(const Url &url, Error *error = nullptr);
 
@@ -564,7 +565,7 @@ private:
     /// From the file, whatever was known.
     SVTranscription hydrateTranscription();
     /// With the loading lock held.
-    SVTranscription readTranscription();
+    SVTranscription readTranscription(Error *error = nullptr);
     QString transcriptionCacheKey() const;
     // In the store that formats without room use. Storing a null one removes it.
     static bool storeTranscription(const SVTranscription &transcription, const QString &fileName);

@@ -41,7 +41,7 @@ QString Recording::transcriptionCacheKey() const {
     return uid() + u'\n' + currentURL().toString();
 }
 
-SVTranscription Recording::transcription() {
+SVTranscription Recording::transcription(Error *error) {
     {
         const std::lock_guard lock(monitor());
         if (!m_dirtyTranscription.isNull() || m_transcriptionChanges.areUnsaved())
@@ -64,7 +64,7 @@ SVTranscription Recording::transcription() {
     }
     const std::lock_guard loading(m_transcriptionLoadingLock);
     const SVTranscription loadedMeanwhile = known();
-    return loadedMeanwhile.isNull() ? readTranscription() : loadedMeanwhile;
+    return loadedMeanwhile.isNull() ? readTranscription(error) : loadedMeanwhile;
 }
 
 void Recording::setTranscription(const SVTranscription &transcription) {
@@ -84,20 +84,22 @@ SVTranscription Recording::hydrateTranscription() {
     return readTranscription();
 }
 
-SVTranscription Recording::readTranscription() {
-    Error error;
-    SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &error);
-    if (error.domain() == RecordingFileErrorDomain) {
-        error = {};
-        transcription = storedTranscription(fileName(), &error);
+SVTranscription Recording::readTranscription(Error *error) {
+    Error problem;
+    SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
+    if (problem.domain() == RecordingFileErrorDomain) {
+        problem = {};
+        transcription = storedTranscription(fileName(), &problem);
     }
     {
         const std::lock_guard lock(monitor());
         if (m_transcriptionChanges.areUnsaved())
             return m_dirtyTranscription;
         // What can't be read now isn't nothing.
-        m_isTranscriptionKnownEmpty = transcription.isNull() && !error;
+        m_isTranscriptionKnownEmpty = transcription.isNull() && !problem;
     }
+    if (problem)
+        fail(error, problem);
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
     return transcription;
 }

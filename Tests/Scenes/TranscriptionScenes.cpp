@@ -1,6 +1,10 @@
+#include "Tests/Scenes/SampleMemos.h"
 #include "Tests/Scenes/Scene.h"
 
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Editing/TranscriptionEditViewController.h"
+#include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
 
@@ -78,6 +82,55 @@ const Scene missing("transcribe-missing", [](Stage &stage) {
     auto root = make<ViewController>();
     stage.show(make<NavigationController>(root));
     make<TranscriptionServiceSelectorCoordinator>(root, QString(), [](const auto &) {})->startCoordinator();
+});
+
+const char *const sentences[] = {"Thanks for taking the time, Marta.",
+    "Could you start by telling me how you came to work on rivers?", "\nBy accident, really.",
+    "I had a summer job measuring gravel.",
+    "You stand in cold water all day with a ruler, and after two weeks you either hate it or you begin to "
+    "see "
+    "patterns.",
+    "\nAnd you saw patterns.", "\nI saw that the big stones weren’t where the books said they’d be.",
+    "My supervisor told me to", "measure again.", "So I measured again, for three years.",
+    "\nWhat changed your mind about the model?", "\nThe flood in 2019.",
+    "We had painted four hundred stones the week before.",
+    "When the water went down, we found sixty of them, and not one had moved the way we’d drawn it on the "
+    "whiteboard.",
+    "\nSo the data came first, and the theory had to follow?"};
+
+SVTranscription interview(int count) {
+    QList<SVTranscriptionSegment> segments;
+    for (int i = 0; i < count; ++i)
+        segments.append({i * 5., 5, QString::fromUtf8(sentences[i])});
+    return SVTranscription(segments);
+}
+
+/// The program with the memo that the transcript belongs to.
+std::shared_ptr<ViewController> showInterview(Stage &stage, const SampleMemos &memos) {
+    static std::shared_ptr<RootViewControllerManager> screens;
+    screens = make<RootViewControllerManager>(memos.list, memos.coordinator);
+    screens->memosDidLoad();
+    stage.show(screens->rootViewController());
+    screens->presentRecordingAndStartPlaying(memos.interview(), false);
+    stage.wait();
+    return screens->rootViewController();
+}
+
+const Scene transcript("transcript", [](Stage &stage) {
+    registerTranscriptionEditor();
+    const auto &memos = SampleMemos::fresh();
+    memos.interview()->setTranscription(interview(int(std::size(sentences))));
+    make<TranscriptionEditCoordinator>(showInterview(stage, memos), memos.interview())->startCoordinator();
+    Recording::fileOperationQueue()->drain();
+});
+
+const Scene working("transcript-working", [](Stage &stage) {
+    const auto editor = make<TranscriptionEditViewController>(interview(8));
+    const auto progress = KTNSProgress::progress();
+    progress->setCancelable(true);
+    progress->setCurrentProgress(0.38f);
+    editor->setTranscriptionProgress(progress);
+    KT_presentController(showInterview(stage, SampleMemos::fresh()), editor);
 });
 
 } // namespace

@@ -82,11 +82,14 @@ public:
 class QMenu;
 
 /// What can be done with files and texts: saving, copying, and activities.
+///
+/// One thing may be both, a file and its text: files are saved, and whoever pastes takes what suits.
 struct KTUISharingMenu {
-    /// Adds what suits the items.
+    /// Adds what suits the items. What belongs to them can be `kept` until they were saved, and for as long
+    /// as the clipboard has them.
     static void fill(QMenu &menu, const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
-        QWidget *relatedView);
-    /// Opens a menu of its own below the view.
-    static void present(
-        const QVariantList &items, const QList<KTUIActivity::Pointer> &activities, QWidget *relatedView);
+        QWidget *relatedView, const std::shared_ptr<void> &kept = {});
+    /// Opens a menu of its own beside the view.
+    static void present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
+        QWidget *relatedView, const std::shared_ptr<void> &kept = {});
 };

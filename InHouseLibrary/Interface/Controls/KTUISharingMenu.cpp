@@ -28,7 +28,9 @@ QList<Url> filesIn(const QVariantList &items) {
     return files;
 }
 
-void copyToClipboard(const QVariantList &items) {
+using Kept = std::shared_ptr<void>;
+
+void copyToClipboard(const QVariantList &items, const Kept &kept) {
     QList<QUrl> urls;
     QStringList texts;
     for (const QVariant &item : items) {
@@ -43,6 +45,7 @@ void copyToClipboard(const QVariantList &items) {
         data->setUrls(urls);
     if (!texts.isEmpty())
         data->setText(texts.join('\n'));
+    QObject::connect(data, &QObject::destroyed, [kept] {});
     QGuiApplication::clipboard()->setMimeData(data);
 }
 
@@ -63,8 +66,9 @@ Error copyBeside(const QString &from, const QString &folder) {
     }
 }
 
-void save(const QList<Url> &files, const QString &target, const std::shared_ptr<ViewController> &presenter) {
-    DispatchQueue::global()->async([files, target, presenter = std::weak_ptr(presenter)] {
+void save(const QList<Url> &files, const QString &target, const std::shared_ptr<ViewController> &presenter,
+    const Kept &kept) {
+    DispatchQueue::global()->async([files, target, presenter = std::weak_ptr(presenter), kept] {
         Error error;
         if (files.size() > 1) {
             for (const Url &file : files) {
@@ -80,8 +84,8 @@ void save(const QList<Url> &files, const QString &target, const std::shared_ptr<
     });
 }
 
-void askWhereToSave(
-    const QList<Url> &files, QWidget *view, const std::shared_ptr<ViewController> &presenter) {
+void askWhereToSave(const QList<Url> &files, QWidget *view, const std::shared_ptr<ViewController> &presenter,
+    const Kept &kept) {
     auto *dialog = new QFileDialog(view ? view->window() : nullptr);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setDirectory(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
@@ -92,8 +96,8 @@ void askWhereToSave(
         dialog->setFileMode(QFileDialog::Directory);
     }
     QObject::connect(dialog, &QFileDialog::fileSelected,
-        [files, presenter = std::weak_ptr(presenter)](
-            const QString &target) { save(files, target, presenter.lock()); });
+        [files, presenter = std::weak_ptr(presenter), kept](
+            const QString &target) { save(files, target, presenter.lock(), kept); });
     dialog->open();
 }
 
@@ -111,22 +115,22 @@ void showActivityFailure(const Error &error, const std::shared_ptr<ViewControlle
 }
 
 void KTUISharingMenu::fill(QMenu &menu, const QVariantList &items,
-    const QList<KTUIActivity::Pointer> &activities, QWidget *relatedView) {
+    const QList<KTUIActivity::Pointer> &activities, QWidget *relatedView, const Kept &kept) {
     if (items.isEmpty())
         return;
     const auto &bundle = KTLibraryBundle::mainBundle();
     const QPointer view(relatedView);
-    if (const QList<Url> files = filesIn(items); files.size() == items.size())
+    if (const QList<Url> files = filesIn(items); !files.isEmpty())
         menu.addAction(
-            Icon::icon("download"), bundle->localizedStringForKey("SaveAsButtonTitle"), [files, view] {
+            Icon::icon("download"), bundle->localizedStringForKey("SaveAsButtonTitle"), [files, view, kept] {
                 const Window *window = view ? Window::around(view) : Window::keyWindow();
-                askWhereToSave(files, view, window ? window->topViewController() : nullptr);
+                askWhereToSave(files, view, window ? window->topViewController() : nullptr, kept);
             });
     const bool hasView = std::any_of(items.begin(), items.end(),
         [](const QVariant &item) { return item.value<QPointer<QWidget>>() != nullptr; });
     if (!hasView)
         menu.addAction(Icon::icon("files"), bundle->localizedStringForKey("CopyButtonTitle"),
-            [items] { copyToClipboard(items); });
+            [items, kept] { copyToClipboard(items, kept); });
     menu.addSeparator();
     for (const auto &activity : activities) {
         if (!activity->canPerformWithActivityItems(items))
@@ -141,10 +145,16 @@ void KTUISharingMenu::fill(QMenu &menu, const QVariantList &items,
     }
 }
 
-void KTUISharingMenu::present(
-    const QVariantList &items, const QList<KTUIActivity::Pointer> &activities, QWidget *relatedView) {
+void KTUISharingMenu::present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
+    QWidget *relatedView, const Kept &kept) {
     auto *menu = new QMenu(relatedView);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    fill(*menu, items, activities, relatedView);
-    menu->popup(relatedView->mapToGlobal(QPoint(0, relatedView->height() + 4)));
+    fill(*menu, items, activities, relatedView, kept);
+    // Inside the window where there is room.
+    constexpr int distance = 4;
+    const QWidget *window = relatedView->window();
+    const int below = relatedView->height() + distance, above = -menu->sizeHint().height() - distance;
+    const bool fitsBelow =
+        relatedView->mapTo(window, QPoint(0, below)).y() + menu->sizeHint().height() <= window->height();
+    menu->popup(relatedView->mapToGlobal(QPoint(0, fitsBelow ? below : above)));
 }

@@ -9,6 +9,7 @@
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QFile>
 #include <QTemporaryDir>
 
 namespace {
@@ -258,6 +259,28 @@ TEST_F(TranscriptionEditCoordinatorTest, KeepsTheOldWordsWhenNothingComes) {
             alert->choose(alert->actions().first());
         settle();
     }
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, KeepsChangesWhenLeftDuringATask) {
+    const auto editor = open();
+    editor->setTranscription(SVTranscription({{0, 1, "changed"}}));
+    editor->delegate()->transcriptionEditControllerDidStartModifyingTranscription(editor.get());
+    transcribe(editor);
+    coordinator->stopCoordinator();
+    recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
+    EXPECT_EQ(textOf(memo->transcription()), "changed");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, DoesNotEditWhatCannotBeRead) {
+    ASSERT_TRUE(wait([&] { return memo->commitSynchronously(true); }));
+    QFile file(memo->currentURL().path());
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("nothing that plays");
+    file.close();
+    EXPECT_FALSE(open());
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_TRUE(std::dynamic_pointer_cast<AlertController>(root->presentedViewController()));
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
