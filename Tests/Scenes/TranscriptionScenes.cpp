@@ -94,9 +94,8 @@ const char *const sentences[] = {"Thanks for taking the time, Marta.",
     "My supervisor told me to", "measure again.", "So I measured again, for three years.",
     "\nWhat changed your mind about the model?", "\nThe flood in 2019.",
     "We had painted four hundred stones the week before.",
-    "When the water went down, we found sixty of them, and not one had moved the way we’d drawn it on the "
-    "whiteboard.",
-    "\nSo the data came first, and the theory had to follow?"};
+    "When the water went down, we found sixty of them, and not one had moved the way",
+    "we’d drawn it on the whiteboard.", "\nSo the data came first, and the theory had to follow?"};
 
 SVTranscription interview(int count) {
     QList<SVTranscriptionSegment> segments;
@@ -125,7 +124,7 @@ const Scene transcript("transcript", [](Stage &stage) {
 });
 
 const Scene working("transcript-working", [](Stage &stage) {
-    const auto editor = make<TranscriptionEditViewController>(interview(8));
+    const auto editor = make<TranscriptionEditViewController>(interview(9));
     const auto progress = KTNSProgress::progress();
     progress->setCancelable(true);
     progress->setCurrentProgress(0.38f);
