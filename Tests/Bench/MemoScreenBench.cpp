@@ -132,7 +132,8 @@ int main(int argc, char **argv) {
     UserDefaults::setAlwaysDeleteMemo(true);
     measure("select 1,000", [&] { screen->addElementsToSelection(list->array().mid(4000, 1000)); });
     measure(
-        "delete 1,000", [&] { screen->navigationItem()->toolbarItems().last()->perform(); }, count(9000));
+        "delete 1,000", [&] { screen->navigationItem()->toolbarItems().last()->perform(); },
+        [&] { return list->count() == 9000; });
     list->closeDatabase();
     return 0;
 }
