@@ -1,3 +1,4 @@
+// Labels: threads
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
