@@ -7,8 +7,8 @@
 
 namespace {
 constexpr int SegmentProperty = QTextFormat::UserProperty + 1;
-/// Of a paragraph that begins where the transcript has a blank: the segment there. One that the user splits
-/// off has it, too, and comes second.
+/// Of a line end where the transcript has a blank: the segment that begins there. One that the user adds may
+/// take it over, and comes second.
 constexpr int BreakProperty = QTextFormat::UserProperty + 2;
 
 constexpr qsizetype LongParagraph = 600, LongestParagraph = 2000;
@@ -47,9 +47,9 @@ void appendTranscription(
         format.setProperty(SegmentProperty, int(run.segment));
         if (words.front() == u' ' && (length >= LongestParagraph ||
                                          (length >= LongParagraph && endsSentence(text.first(run.start))))) {
-            QTextBlockFormat paragraph = paragraphFormat();
-            paragraph.setProperty(BreakProperty, int(run.segment));
-            cursor.insertBlock(paragraph, format);
+            QTextCharFormat lineEnd = format;
+            lineEnd.setProperty(BreakProperty, int(run.segment));
+            cursor.insertBlock(paragraphFormat(), lineEnd);
             words = words.sliced(1);
             length = 0;
         }
@@ -73,12 +73,12 @@ SegmentedText textOfTranscription(const QTextDocument &document) {
     QSet<int> breaks;
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         if (block.blockNumber() > 0) {
-            const QTextBlockFormat format = block.blockFormat();
+            const QTextCharFormat format = block.charFormat();
             const int segment = format.intProperty(BreakProperty);
             const bool isOurs = format.hasProperty(BreakProperty) && !breaks.contains(segment);
             if (isOurs)
                 breaks.insert(segment);
-            add(isOurs ? u" "_qs : u"\n"_qs, block.charFormat());
+            add(isOurs ? u" "_qs : u"\n"_qs, format);
         }
         for (auto it = block.begin(); !it.atEnd(); ++it)
             add(it.fragment().text().replace(QChar::LineSeparator, u'\n'), it.fragment().charFormat());

@@ -187,7 +187,8 @@ void Editor::updateViewForState() {
                                               localizedText("CancelButtonTitle"), [this] { cancelAction(); })}
                                         : BarButtonItems(),
             0);
-    textView()->setReadOnly(isWaiting());
+    if (textView()->isReadOnly() != isWaiting())
+        textView()->setReadOnly(isWaiting());
     m_progressView->setVisible(isTranscribing);
     updateProgressView();
 }

@@ -11,46 +11,14 @@
 #include "Sonvera/Navigation/MemoDeletion.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Bench/MainThreadTimes.h"
 
-#include <QApplication>
-#include <QElapsedTimer>
 #include <QScrollBar>
 #include <QTemporaryDir>
-
-#include <cstdio>
 
 #include <sqlite3.h>
 
 namespace {
-
-/// Knows how long the longest event took.
-class Application : public QApplication {
-public:
-    using QApplication::QApplication;
-    double longest = 0, all = 0;
-
-    bool notify(QObject *receiver, QEvent *event) override {
-        if (m_depth++ > 0) {
-            const bool result = QApplication::notify(receiver, event);
-            --m_depth;
-            return result;
-        }
-        QElapsedTimer timer;
-        timer.start();
-        const bool result = QApplication::notify(receiver, event);
-        note(timer);
-        --m_depth;
-        return result;
-    }
-    void note(const QElapsedTimer &timer) {
-        const double milliseconds = double(timer.nsecsElapsed()) / 1e6;
-        longest = std::max(longest, milliseconds);
-        all += milliseconds;
-    }
-
-private:
-    int m_depth = 0;
-};
 
 void fill(const QString &path) {
     RecordingDatabase::open(path);
@@ -74,7 +42,7 @@ int main(int argc, char **argv) {
     qputenv("QT_SCALE_FACTOR", "2");
     const QTemporaryDir home;
     qputenv("SONVERA_HOME", home.path().toUtf8());
-    Application application(argc, argv);
+    MainThreadTimes application(argc, argv);
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
     const QString path = home.filePath(QStringLiteral("recordingsdb.sql"));
     fill(path);
@@ -93,16 +61,7 @@ int main(int argc, char **argv) {
     const auto measure = [&](
                              const char *name, const std::function<void()> &act,
                              const std::function<bool()> &isDone = [] { return true; }) {
-        application.longest = application.all = 0;
-        QElapsedTimer timer;
-        timer.start();
-        act();
-        application.note(timer);
-        const bool isComplete = loop.runUntil(isDone, 60);
-        const qint64 elapsed = timer.elapsed();
-        loop.runUntil([] { return false; }, 0.5);
-        std::printf("%-24s at most %6.1f ms, %7.1f ms in all, done after %lld ms%s\n", name,
-            application.longest, application.all, elapsed, isComplete ? "" : ", NOT COMPLETE");
+        application.measure(name, act, isDone);
     };
     const auto count = [&](qsizetype number) {
         return [&screen, number] { return screen->rows().size() == number; };

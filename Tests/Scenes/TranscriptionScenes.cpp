@@ -87,13 +87,11 @@ const Scene missing("transcribe-missing", [](Stage &stage) {
 const char *const sentences[] = {"Thanks for taking the time, Marta.",
     "Could you start by telling me how you came to work on rivers?", "\nBy accident, really.",
     "I had a summer job measuring gravel.",
-    "You stand in cold water all day with a ruler, and after two weeks you either hate it or you begin to "
-    "see "
-    "patterns.",
-    "\nAnd you saw patterns.", "\nI saw that the big stones weren’t where the books said they’d be.",
-    "My supervisor told me to", "measure again.", "So I measured again, for three years.",
-    "\nWhat changed your mind about the model?", "\nThe flood in 2019.",
-    "We had painted four hundred stones the week before.",
+    "You stand in cold water all day with a ruler, and after two weeks you",
+    "either hate it or you begin to see patterns.", "\nAnd you saw patterns.",
+    "\nI saw that the big stones weren’t where the books said they’d be.", "My supervisor told me to",
+    "measure again.", "So I measured again, for three years.", "\nWhat changed your mind about the model?",
+    "\nThe flood in 2019.", "We had painted four hundred stones the week before.",
     "When the water went down, we found sixty of them, and not one had moved the way",
     "we’d drawn it on the whiteboard.", "\nSo the data came first, and the theory had to follow?"};
 

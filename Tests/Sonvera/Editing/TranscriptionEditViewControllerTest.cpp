@@ -165,6 +165,19 @@ TEST_F(TranscriptionEditViewControllerTest, LongSpeechHasParagraphsOnTheScreenAl
     close();
 }
 
+TEST_F(TranscriptionEditViewControllerTest, AParagraphGoesAndTheLineEndBeforeItStays) {
+    QStringList sentences = {"Intro\n"};
+    for (int i = 0; i < 100; ++i)
+        sentences << QString("This is sentence %1.").arg(i);
+    const auto editor = open(transcriptOf(sentences));
+    auto *document = editor->textView()->document();
+    select(editor, document->findBlockByNumber(1).position(), document->findBlockByNumber(2).position());
+    press(editor, Qt::Key_Delete);
+    EXPECT_TRUE(editor->transcription().formattedString().startsWith("Intro\nThis is sentence 3"))
+        << qPrintable(editor->transcription().formattedString().first(60));
+    close();
+}
+
 TEST_F(TranscriptionEditViewControllerTest, GrowsWhileItIsRead) {
     QStringList words;
     for (int i = 0; i < 500; ++i)

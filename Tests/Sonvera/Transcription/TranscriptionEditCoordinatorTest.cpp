@@ -4,6 +4,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Editing/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -270,6 +271,31 @@ TEST_F(TranscriptionEditCoordinatorTest, KeepsChangesWhenLeftDuringATask) {
     recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
     EXPECT_EQ(textOf(memo->transcription()), "changed");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, SavesWhatIsEdited) {
+    registerTranscriptionEditor();
+    memo->setTranscription(SVTranscription({{0, 1, "one"}, {1, 1, "two"}}));
+    const std::pair<const char *, std::function<void(ViewController &)>> ends[] = {
+        {"Done", [](ViewController &e) { e.navigationItem()->rightItems().first()->perform(); }},
+        {"window closed", [this](ViewController &) { window->close(); }},
+    };
+    QString expected = "one two";
+    for (const auto &[name, end] : ends) {
+        SCOPED_TRACE(name);
+        open();
+        const auto editor =
+            std::dynamic_pointer_cast<TranscriptionEditViewController>(coordinator->controller());
+        ASSERT_TRUE(editor);
+        EXPECT_EQ(editor->text(), expected);
+        editor->textView()->moveCursor(QTextCursor::End);
+        QTest::keyClicks(editor->textView(), "!");
+        end(*editor);
+        expected += '!';
+        EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == expected; }));
+        EXPECT_FALSE(coordinator->isRunning());
+        EXPECT_EQ(memo->transcription().segments()[1].timestamp, 1);
+    }
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, DoesNotEditWhatCannotBeRead) {
