@@ -124,6 +124,15 @@ TEST(Reminders, AppearAfterARestart) {
         },
         30))
         << shown.constData();
+    // A click on it. Either of the two may have shown it.
+    QString opened;
+    for (const auto &manager : {NotificationManager::sharedManager(), next}) {
+        manager->setOpenHandler([&](const QString &uid) { opened = uid; });
+        QProcess::startDetached(u"dunstctl"_qs, {u"action"_qs});
+        if (MainLoop::shared().runUntil([&] { return !opened.isNull(); }, 3))
+            break;
+    }
+    EXPECT_EQ(opened, memo->uid());
     // Once only.
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] { return make<NotificationManager>()->datesForScheduledReminderIdentifiers().isEmpty(); }, 10));
