@@ -28,7 +28,7 @@ namespace {
 /// Seconds after the launch: first the user gets the processor.
 constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
-constexpr double LongestWindowDelay = 0.1;
+constexpr double LongestWindowDelay = 0.03;
 
 constexpr qint64 ScreenStaysOn = 2;
 
