@@ -11,6 +11,7 @@
 #include "SonveraShared/Model/GroupContainerManager.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
 #include <QVersionNumber>
 
@@ -105,6 +106,12 @@ void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
         UserDefaults::setRecordingsFormat(u"2.0.0"_qs);
     } else {
         const auto last = QVersionNumber::fromString(UserDefaults::versionOfLastRun());
+        // Who has memos transcribed automatically keeps the service of their choice.
+        if (last < QVersionNumber(5, 2, 0) && !UserDefaults::isAutomaticallyTranscribeMemos())
+            MainLoop::shared().post([] {
+                UserDefaults::setTranscriptionDefaultServiceIdentifier(
+                    SVSpeechRecognizer::catalogue().defaultServiceIdentifier());
+            });
         if (last < QVersionNumber(5, 0, 1) && KT_fileExistsAtURL(KT_legacyTrashURL()))
             KT_mergeDirectoryAtURL(
                 KT_legacyTrashURL(), KTNSFileManagerTrash::defaultManager()->baseURL(), KTMergeKeepsExisting);
