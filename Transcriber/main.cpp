@@ -25,7 +25,7 @@ constexpr int Socket = STDIN_FILENO;
 
 /// Everything else on the machine comes first, and if memory runs out, this goes before anything is lost.
 void stepBack() {
-    setpriority(PRIO_PROCESS, 0, 19);
+    setpriority(PRIO_PROCESS, 0, 10);
     if (const int file = open("/proc/self/oom_score_adj", O_WRONLY | O_CLOEXEC); file >= 0) {
         [[maybe_unused]] const ssize_t written = write(file, "1000", 4);
         close(file);
@@ -105,6 +105,9 @@ whisper_full_params settings(const char *language) {
     settings.print_progress = false;
     settings.print_timestamps = false;
     settings.suppress_nst = true;
+    // Where it hears badly it tries again and again; by default that takes up to 26 times as long.
+    settings.temperature_inc = 0.4F;
+    settings.greedy.best_of = 2;
     // Segments of a subtitle's length, so that words stay with their sound when a memo is cut.
     settings.token_timestamps = true;
     settings.max_len = 50;

@@ -128,7 +128,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
     else if (!error && !m_recording->isDeleted())
         store(transcription, m_recording);
     m_progress->setProgressFinishedWithError(error);
-    if (error && !error.isCancelled())
+    if (error && !error.isCancelled() && !m_recording->isDeleted())
         KTUIAlertControllerManager::infoAlertControllerWithTitle(
             localizedText(u"Alert-Title-TranscriptionError"_qs),
             error.localizedDescription() + u"\n("_qs + m_recording->title() + u')')

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -14,7 +15,7 @@ namespace {
 const QString publicModels = QStringLiteral("https://huggingface.co/ggerganov/whisper.cpp/resolve/main");
 
 Error wrongFile() {
-    return Error::url(UrlError::CannotDecodeContentData);
+    return Error(u"SVTranscriptionErrorDomain"_qs, 3, localizedText(u"Error-TranscriptionWrongModel"_qs));
 }
 
 /// One model on its way. Works on a thread that may wait.
