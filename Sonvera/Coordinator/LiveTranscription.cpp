@@ -157,7 +157,11 @@ void LiveTranscription::didRecognize(
     const SVTranscription words = result.bestTranscription;
     if (result.isFinal && !words.isEmpty() && !listener->places.isEmpty() && !recording->isDeleted()) {
         m_queue->async([recording, words, places = listener->places] {
-            SVTranscription transcription = recording->transcription();
+            Error unreadable;
+            SVTranscription transcription = recording->transcription(&unreadable);
+            // The new words can be had again from the sound; the old ones may have been edited.
+            if (unreadable && recording->transcriptionType() != 0)
+                return Recording::memosLogger()->errorWithError(unreadable);
             for (const Place &place : places)
                 transcription =
                     transcriptionByReplacing(transcription, {place.position, place.length, place.length},

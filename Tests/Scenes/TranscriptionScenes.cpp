@@ -130,4 +130,12 @@ const Scene working("transcript-working", [](Stage &stage) {
     KT_presentController(showInterview(stage, SampleMemos::fresh()), editor);
 });
 
+const Scene sending("transcript-sending", [](Stage &stage) {
+    const auto editor = make<TranscriptionEditViewController>();
+    KT_presentController(showInterview(stage, SampleMemos::fresh()), editor);
+    stage.wait();
+    editor->setTranscription(interview(int(std::size(sentences))));
+    editor->navigationItem()->toolbarItems().last()->perform();
+});
+
 } // namespace

@@ -105,6 +105,31 @@ protected:
     Recognizer &recognizer = *service->m_recognizer;
 };
 
+TEST_F(LiveTranscriptionTest, LeavesATranscriptThatCannotBeRead) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 2);
+    coordinator->setRecording(nullptr);
+    finishWork();
+    memo->setTranscription(SVTranscription({{0, 1, u"edited"_qs}}));
+    memo->setTranscriptionType(3);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    // Nobody has read the file of this name yet.
+    memo->setFileName(u"Other.wav"_qs, false);
+    QFile file(memo->currentURL().path());
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("nothing that can be read");
+    file.close();
+    const auto next = newMemo(u"Next"_qs);
+    load(next, Mode::RecordingMode);
+    record(300, 2);
+    coordinator->stop();
+    recognizer.finish(0);
+    recognizer.finish(1);
+    expectWords(next, u"b0 0, b1 1"_qs);
+    expectWords(memo, {});
+}
+
 TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     const auto memo = newMemo();
     load(memo, Mode::RecordingMode);
