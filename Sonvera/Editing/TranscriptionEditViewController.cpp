@@ -141,10 +141,12 @@ void Editor::textViewDidChange(TextView *) {
 }
 
 void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString &transcript) {
+    const SVTranscription pasted = SVTranscription::transcriptionForVTTString(transcript);
+    if (pasted.isEmpty())
+        return;
     replaceText(location, length, {});
     beginChanging();
-    setTranscription(transcription().transcriptionByMergingTranscription(
-        SVTranscription::transcriptionForVTTString(transcript)));
+    setTranscription(transcription().transcriptionByMergingTranscription(pasted));
 }
 
 // The state
