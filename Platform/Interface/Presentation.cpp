@@ -196,8 +196,8 @@ void Presentation::finish() {
     if (m_host) {
         // Focus goes back before anything is hidden, so that it doesn't wander.
         QWidget *focused = m_window ? m_window->focusWidget() : nullptr;
-        if (m_focusBefore && (!focused || m_host->isAncestorOf(focused) || focused == m_host))
-            m_focusBefore->setFocus(Qt::PopupFocusReason);
+        if (m_window && (!focused || m_host->isAncestorOf(focused) || focused == m_host))
+            (m_focusBefore ? m_focusBefore : m_window)->setFocus(Qt::PopupFocusReason);
         m_host->hide();
         if (controller->isViewLoaded())
             controller->view()->setParent(nullptr);

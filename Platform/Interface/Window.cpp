@@ -106,6 +106,9 @@ void Window::resizeEvent(QResizeEvent *event) {
 
 void Window::showEvent(QShowEvent *event) {
     QWidget::showEvent(event);
+    // Else Qt chooses the first field, as if the user were about to type there.
+    if (!focusWidget())
+        setFocus(Qt::OtherFocusReason);
     if (event->spontaneous() || !m_root)
         return;
     m_root->beginAppearing(false);

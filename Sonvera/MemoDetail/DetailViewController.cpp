@@ -262,8 +262,11 @@ void DetailViewController::toggleRecording() {
 
 void DetailViewController::askForPlace() {
     const double position = m_coordinator->position(), duration = m_recording->duration();
-    if (position > duration - AtEnd || position == m_endOfTake)
+    if (position > duration - AtEnd)
         return beginTake({});
+    // It goes on where it was paused, however little of the old sound is left behind it.
+    if (position == m_endOfTake)
+        return beginTake(Place{position, m_coordinator->inserting()});
     // At the very start, the position is hardly one that was chosen.
     const bool inserts = UserDefaults::isAlwaysInsertAudio();
     if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > AtEnd)

@@ -76,10 +76,10 @@ void TakeStarter::start() {
 }
 
 void TakeStarter::stop() {
-    const bool hasBegun = m_state == State::Starting || m_state == State::Recording;
-    setState(State::Off);
-    if (hasBegun)
+    // Whoever is told of the end finds the place where the take ended: its last sound comes with the pause.
+    if (m_state == State::Starting || m_state == State::Recording)
         m_coordinator->pause();
+    setState(State::Off);
 }
 
 void TakeStarter::coordinatorDidFail() {

@@ -38,6 +38,8 @@ public:
         , next(new KTUIMessageView(this)) {
         setBackgroundRole(QPalette::Base);
         setAutoFillBackground(true);
+        // Its buttons aren't to be reached before it comes.
+        next->hide();
         place(0);
     }
 
@@ -82,7 +84,7 @@ protected:
         if (m_offset > TurningPoint)
             slideTo(1, didTurn);
         else
-            slideTo(0, {});
+            slideTo(0, [this] { next->hide(); });
     }
 
 private:
@@ -288,6 +290,7 @@ void KTUIMessageViewController::setCurrentMessageIdentifier(qint64 identifier, b
     const auto settle = [this, identifier] {
         willShowMessageWithIdentifier(identifier);
         showMessage(identifier, m_pages->current);
+        m_pages->next->hide();
         m_pages->place(0);
     };
     if (!animated || !isViewInWindow())

@@ -251,6 +251,19 @@ TEST_F(PresentationTest, AlertsAnswerAfterTheyHaveGone) {
     EXPECT_EQ(chosen, (QStringList{"Cancel", "Cancel", "Delete"}));
 }
 
+TEST_F(PresentationTest, NoFieldHasTheFocusBeforeItIsChosen) {
+    Window other;
+    other.setRootViewController(make<Screen>("Other", &log));
+    new TextField(other.rootViewController()->view());
+    const auto sheet = makeScreen("Sheet");
+    other.rootViewController()->present(sheet, false);
+    other.show();
+    other.activateWindow();
+    EXPECT_FALSE(dynamic_cast<TextField *>(other.focusWidget()));
+    sheet->dismiss(false);
+    EXPECT_FALSE(dynamic_cast<TextField *>(other.focusWidget()));
+}
+
 TEST_F(PresentationTest, AlertsFocusTheirTextField) {
     auto alert = make<AlertController>("Password", QString());
     QString name;

@@ -151,8 +151,15 @@ TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
         double taken = 0;
         if (answer != "Cancel") {
             ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
-            advance(0.7);
-            detail->toggleRecording();
+            for (const bool isLast : {false, true}) {
+                advance(0.7);
+                detail->toggleRecording();
+                if (isLast)
+                    break;
+                detail->toggleRecording();
+                EXPECT_EQ(alert(), QStringList()) << "after a pause it goes on there";
+                ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+            }
             taken =
                 coordinator->position() - (answer.startsWith("Append") || position == 4 ? before : position);
             EXPECT_GT(taken, 0.5);
