@@ -32,7 +32,9 @@ qint64 SampleRing::read(float *samples, qint64 frames) {
     std::copy_n(m_samples.begin() + at * channels, first * channels, samples);
     std::copy_n(m_samples.begin(), (frames - first) * channels, samples + first * channels);
     m_read.store(read + frames, std::memory_order_release);
-    wake();
+    // A reader that waits for sound would only wake itself.
+    if (frames > 0)
+        wake();
     return frames;
 }
 

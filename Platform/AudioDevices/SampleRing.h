@@ -35,7 +35,7 @@ public:
     /// Closed, and everything read.
     bool isFinished() const { return isClosed() && available() == 0; }
 
-    /// Grows with every read, write, close and wake().
+    /// Grows with every write, close and wake(), and with every read that found something.
     unsigned changes() const { return m_changes.load(std::memory_order_acquire); }
     /// Blocks until changes() is no longer `seen`.
     void wait(unsigned seen) const { m_changes.wait(seen, std::memory_order_acquire); }

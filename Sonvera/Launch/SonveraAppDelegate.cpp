@@ -15,6 +15,7 @@
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
+#include "Sonvera/MemoDetail/FinishedRecording.h"
 #include "SonveraShared/Model/MemoFileLock.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -117,7 +118,19 @@ void SonveraAppDelegate::finishStartup() {
                     localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
                     .present();
         });
-    m_startup = MainLoop::shared().after(BackgroundDelay, [this] { updateInBackground(); });
+    m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
+        updateInBackground();
+        joinTakes();
+    });
+}
+
+// Takes that a crash or the end of the program has left beside each other.
+void SonveraAppDelegate::joinTakes() {
+    DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator] {
+        for (const auto &memo : list->arrayCopy())
+            if (memo->containsSourceFileDescriptions())
+                completeRecording(coordinator, memo, false);
+    });
 }
 
 void SonveraAppDelegate::updateInBackground() {

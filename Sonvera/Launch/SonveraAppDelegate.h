@@ -27,6 +27,7 @@ private:
     void memosDidLoad(const Error &error);
     void finishStartup();
     void updateInBackground();
+    void joinTakes();
     void openFiles(const QList<Url> &files);
     void openMemoAddress(const Url &url);
     void showReminder(const QString &uid);

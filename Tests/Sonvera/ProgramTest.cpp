@@ -52,7 +52,7 @@ namespace {
 /// Finds things of the running program by what a screen reader says of them: presses one, or waits until one
 /// is there.
 const char user[] = R"(
-import sys, time, pyatspi
+import glob, os, sys, time, pyatspi
 
 def things(item):
     yield item
@@ -81,6 +81,9 @@ for step in sys.argv[1:]:
     elif verb == "memos":
         find(lambda item: item.name == "Memos" and item.getRole() == pyatspi.ROLE_LIST and
              [memo.name.rsplit(", ", 1)[1] >= "0:01" for memo in item] == [True] * int(text))
+    elif verb == "files":
+        while len(glob.glob(os.environ["SONVERA_HOME"] + "/Documents/*.m4a")) != int(text):
+            time.sleep(0.05)
 )";
 
 /// A display, a bus and a sound server for one user of the program.
@@ -145,8 +148,10 @@ TEST(Program, KeepsWhatItsUserRecords) {
         ::kill(pid_t(program.processId()), signal);
         EXPECT_TRUE(program.waitForFinished());
     };
-    run({u"press Start"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs},
-        SIGTERM);
-    run({u"memos 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);
+    run({u"press Start"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs,
+            u"press Record more"_qs, u"see Recording, 0:04"_qs, u"files 2"_qs},
+        SIGKILL);
+    // The next start joins what was left beside each other.
+    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);
     run({u"memos 2"_qs}, SIGTERM);
 }

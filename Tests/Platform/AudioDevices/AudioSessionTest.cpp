@@ -254,4 +254,14 @@ TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
     EXPECT_EQ(failures, 1);
     EXPECT_FALSE(session->open({Direction::Input, ring, failed}));
 }
+
+TEST(SampleRing, WhoFindsNothingWaits) {
+    SampleRing ring({8000, 1}, 100);
+    float sample = 0;
+    const unsigned seen = ring.changes();
+    EXPECT_EQ(ring.read(&sample, 1), 0);
+    EXPECT_EQ(ring.changes(), seen);
+    ring.write(&sample, 1);
+    EXPECT_NE(ring.changes(), seen);
+}
 } // namespace
