@@ -7,15 +7,15 @@ namespace {
 
 using namespace SourceDescription;
 
-QVariantMap rangeOf(const Recording::Pointer &recording, double position, double length, bool normalize) {
-    QVariantMap description{{Recording::descriptionRecordingKey, variantOf(recording)},
-        {AudioFileConverterSourceDescriptionFromPosition, position},
+QVariant rangeOf(const Recording::Pointer &recording, double position, double length, bool normalize) {
+    QVariant description = QVariantMap{{Recording::descriptionRecordingKey, variantOf(recording)},
         {AudioFileConverterSourceDescriptionLength, length}};
     if (normalize) {
-        description.insert(AudioFileConverterSourceDescriptionVolume, recording->volume());
-        description.insert(
-            AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition());
+        set(description, AudioFileConverterSourceDescriptionVolume, recording->volume());
+        set(description, AudioFileConverterSourceDescriptionVolumeBoostPosition,
+            recording->volumeBoostPosition());
     }
+    cutStart(description, position, recording->sampleRate());
     return description;
 }
 

@@ -73,6 +73,22 @@ TEST(RecordingEditList, TheBoostStaysWhereItBegan) {
     EXPECT_EQ(description.toMap()[u"VolumeBoostPosition"_qs].toInt(), 0);
 }
 
+TEST(RecordingDescriptions, KeepTheBoostWhereItBegan) {
+    const auto memo = make<Recording>(RecordingRow{.fileName = u"Memo.m4a"_qs,
+                                          .duration = 10,
+                                          .sampleRate = 48000,
+                                          .volumeBoostPosition = 4 * 48000},
+        RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
+    const auto unboosted = [](const QVariant &description) {
+        return description.toMap()[u"VolumeBoostPosition"_qs].toDouble() / 48000;
+    };
+    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(0, 0, true)[0]), 4);
+    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(3, 5, true)[0]), 1);
+    const QVariantList rest = memo->recordingDescriptionsRemovingPosition(2, 4, true);
+    EXPECT_EQ(unboosted(rest[0]), 4);
+    EXPECT_EQ(unboosted(rest[1]), 0);
+}
+
 TEST(RecordingEditList, OneWrongEntryClearsIt) {
     const auto memo = memoOf(1, {segment(u"a.wav"_qs, 0, 1)});
     memo->setSourceFileDescriptions({segment(u"b.wav"_qs, 0, 1), u"text"_qs});
