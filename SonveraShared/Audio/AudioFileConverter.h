@@ -38,8 +38,9 @@ public:
     /// Also while the asset, or a copy of it, plays. False where it has nothing to set.
     static bool setVolumeBoost(double volumeBoost, const AudioAsset &asset);
 
-    /// Comes once, when the work has ended, on the converter's queue. A failure has a reason, and left no
-    /// file; a cancelled export fails with the Cocoa domain's "user cancelled".
+    /// Comes once, when the work has ended, on a thread of the converter's. A failure has a reason, and left
+    /// no file; a cancelled export fails with the Cocoa domain's "user cancelled", at once if it still
+    /// waited.
     using Completion = std::function<void(bool isWritten, const Error &error)>;
 
     // Exports. They return at once with a cancelable progress in seconds of sound, and run one after the

@@ -6,6 +6,7 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <thread>
 
@@ -15,6 +16,17 @@ using Completion = AudioFileConverter::Completion;
 /// Does the work; `progress` is the one that the caller got.
 using Work = std::function<bool(KTNSProgress &progress, Error *error)>;
 
+void end(KTNSProgress &progress, bool isWritten, const Error &error, const Completion &completion) {
+    if (completion)
+        completion(isWritten, error);
+    if (isWritten)
+        progress.setProgressFinishedWithError();
+    else if (error.isCancelled())
+        progress.progressFinished();
+    else
+        progress.setProgressFailedWithError(error);
+}
+
 KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, const Completion &completion) {
     static const auto queue = DispatchQueue::serial(QStringLiteral("com.vexmora.sonvera.converter"));
     const auto progress = KTNSProgress::progress();
@@ -22,7 +34,19 @@ KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, c
     progress->setName(format(
         QStringLiteral("%@: %@"), localizedText(QStringLiteral("Merge")), destination.lastPathComponent()));
     progress->setMaxProgress(float(seconds));
+    // Its turn may be an hour away, so one that is cancelled before doesn't wait for it.
+    const auto hasLeftQueue = std::make_shared<std::atomic<bool>>(false);
+    progress->setProgressProcessorBlock([=](const KTNSProgress::Pointer &cancelled) {
+        if (!hasLeftQueue->exchange(true))
+            DispatchQueue::global()->async([=] {
+                cancelled->setProgressProcessorBlock(nullptr);
+                end(*cancelled, false, Error::cocoa(CocoaError::UserCancelled), completion);
+            });
+    });
     queue->async([=] {
+        if (hasLeftQueue->exchange(true))
+            return;
+        progress->setProgressProcessorBlock(nullptr);
         Error error;
         bool isWritten = false;
         // On a thread of its own, since there is no way back from a low priority.
@@ -30,14 +54,7 @@ KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, c
             lowerThreadPriority();
             isWritten = work(*progress, &error);
         }).join();
-        if (completion)
-            completion(isWritten, error);
-        if (isWritten)
-            progress->setProgressFinishedWithError();
-        else if (error.isCancelled())
-            progress->progressFinished();
-        else
-            progress->setProgressFailedWithError(error);
+        end(*progress, isWritten, error, completion);
     });
     return progress;
 }

@@ -1,5 +1,6 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Mp3Stream.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -304,6 +305,32 @@ TEST_F(AudioFileExportTest, LeavesNothingOfAFailure) {
             url("a.wav"), Url::fromFilePath("/nowhere/a.wav", false), 2, completion);
     });
     EXPECT_FALSE(refused.isWritten);
+}
+
+TEST_F(AudioFileExportTest, CancelsAnExportThatWaitsForItsTurn) {
+    saveSound(folder.filePath("a.wav"), tone({8000, 1}, 0.1, 440));
+    const auto asset = AudioFileConverter::assetMergingFiles({piece(url("a.wav"))});
+    ASSERT_TRUE(asset);
+    Semaphore isBusy, mayEnd;
+    const auto busy = AudioFileConverter::convertAsset(*asset, url("b.wav"), {}, [&](bool, const Error &) {
+        isBusy.signal();
+        mayEnd.wait();
+    });
+    isBusy.wait();
+    const Outcome outcome = wait([&](const auto &completion) {
+        const auto waiting = AudioFileConverter::convertAsset(*asset, url("c.wav"), {}, completion);
+        waiting->cancel();
+        return waiting;
+    });
+    EXPECT_TRUE(outcome.error.isCancelled());
+    EXPECT_FALSE(busy->isStopped());
+    mayEnd.signal();
+    busy->waitForFinishWithTimeout(120);
+    // Its turn changes nothing more.
+    EXPECT_TRUE(wait([&](const auto &completion) {
+        return AudioFileConverter::convertAsset(*asset, url("d.wav"), {}, completion);
+    }).isWritten);
+    EXPECT_EQ(files(), (QStringList{"a.wav", "b.wav", "d.wav"}));
 }
 
 TEST_F(AudioFileExportTest, PlaysAFileFasterInItsOwnFormat) {
