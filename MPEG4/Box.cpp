@@ -1,6 +1,6 @@
 #include "MPEG4/Box.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 
 namespace {
 // Damaged files may nest boxes without end.

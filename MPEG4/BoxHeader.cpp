@@ -1,7 +1,7 @@
 #include "MPEG4/BoxHeader.h"
 
-#include "MPEG4/BigEndian.h"
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Formats/BigEndian.h"
 
 std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end) {
     if (offset >= end)

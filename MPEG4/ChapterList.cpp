@@ -1,8 +1,8 @@
 #include "MPEG4/ChapterList.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/TextTrack.h"
 #include "MPEG4/Track.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/SystemLog.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Document.h"
+#include "Platform/Formats/BigEndian.h"
 
 // How a movie changes inside its file: the new one is written as a "free" box, which every reader skips, and
 // synced. Then its type becomes "moov". Where two movies stand, the first counts, so whichever it is, the

@@ -1,8 +1,8 @@
 #include "MPEG4/Document.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Formats/BigEndian.h"
 
 namespace {
 // Offsets of added media start far behind the end of any file.

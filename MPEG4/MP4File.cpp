@@ -1,8 +1,8 @@
 #include "MPEG4/MP4File.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Formats/BigEndian.h"
 
 std::shared_ptr<MP4File> MP4File::open(const Url &url, DiskFile::Mode mode, Error *error) {
     auto file = std::make_shared<MP4File>();

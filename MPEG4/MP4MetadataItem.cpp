@@ -1,6 +1,6 @@
 #include "MPEG4/MP4MetadataItem.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Url.h"
 

@@ -1,6 +1,6 @@
 #include "MPEG4/SampleTable.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 
 namespace {
 // 100 hours of the usual packets. A table may claim billions in a few bytes.

@@ -1,7 +1,7 @@
 #include "MPEG4/TextTrack.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
+#include "Platform/Formats/BigEndian.h"
 
 #include <QStringDecoder>
 

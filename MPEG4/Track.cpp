@@ -1,7 +1,7 @@
 #include "MPEG4/Track.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/SampleTable.h"
+#include "Platform/Formats/BigEndian.h"
 
 #include <set>
 

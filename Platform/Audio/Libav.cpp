@@ -35,13 +35,12 @@ void setExtraData(AVCodecParameters &codec, const QByteArray &bytes) {
     std::copy(bytes.begin(), bytes.end(), codec.extradata);
 }
 
-LibavFile::LibavFile(DiskFile &file, bool writing)
-    : m_file(file)
-    , m_isWriting(writing) {
+LibavFile::LibavFile(DiskFile &file)
+    : m_file(file) {
     silenceLibav();
     constexpr int BufferSize = 32768;
     auto buffer = static_cast<uint8_t *>(av_malloc(BufferSize));
-    m_context = avio_alloc_context(buffer, BufferSize, writing, this, read, write, seek);
+    m_context = avio_alloc_context(buffer, BufferSize, 0, this, read, nullptr, seek);
 }
 
 LibavFile::~LibavFile() {
@@ -50,12 +49,7 @@ LibavFile::~LibavFile() {
 }
 
 Error LibavFile::error(int number) const {
-    return m_error ? m_error : libavError(number, m_file.path(), m_isWriting);
-}
-
-void LibavFile::forgetError() {
-    m_error = {};
-    m_context->error = 0;
+    return m_error ? m_error : libavError(number, m_file.path());
 }
 
 int LibavFile::read(void *self, uint8_t *bytes, int size) {
@@ -67,15 +61,6 @@ int LibavFile::read(void *self, uint8_t *bytes, int size) {
     if (!file.m_file.readAt(quint64(file.m_position), bytes, size_t(size), &file.m_error))
         return AVERROR(EIO);
     file.m_position += size;
-    return size;
-}
-
-int LibavFile::write(void *self, uint8_t *bytes, int size) {
-    auto &file = *static_cast<LibavFile *>(self);
-    // libav counts what it gave as written, so that later parts keep their places.
-    const qint64 place = std::exchange(file.m_position, file.m_position + size);
-    if (file.m_error || !file.m_file.writeAt(quint64(place), QByteArrayView(bytes, size), &file.m_error))
-        return AVERROR(EIO);
     return size;
 }
 

@@ -38,10 +38,10 @@ void silenceLibav();
 /// libav's error number as an error about the file at `path`.
 Error libavError(int number, const QString &path, bool writing = false);
 
-/// A file as libav reads and writes it, and the reason when the disk refused.
+/// A file as libav reads it, and the reason when the disk refused.
 class LibavFile {
 public:
-    LibavFile(DiskFile &file, bool writing);
+    explicit LibavFile(DiskFile &file);
     ~LibavFile();
     LibavFile(const LibavFile &) = delete;
     LibavFile &operator=(const LibavFile &) = delete;
@@ -50,16 +50,12 @@ public:
     /// The disk's own reason if it has refused, else libav's.
     Error error(int number) const;
     bool hasFailed() const { return bool(m_error); }
-    /// Lets it try again: the end of a file may still fit where more sound didn't.
-    void forgetError();
 
 private:
     static int read(void *self, uint8_t *bytes, int size);
-    static int write(void *self, uint8_t *bytes, int size);
     static int64_t seek(void *self, int64_t offset, int whence);
 
     DiskFile &m_file;
-    const bool m_isWriting;
     qint64 m_position = 0;
     Error m_error;
     AVIOContext *m_context;

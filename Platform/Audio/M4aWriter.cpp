@@ -11,7 +11,8 @@ bool M4aWriter::open(
     const int bitRate = aacBitRate(settings, format);
     m_encoder = AacEncoder::create(format, bitRate, error);
     return m_isOpen = m_encoder &&
-                      m_file.open(path, {format, m_encoder->configuration(), bitRate}, placement, error);
+                      m_file.open(path, {format, m_encoder->configuration(), bitRate, AacEncoder::Priming},
+                          placement, error);
 }
 
 M4aWriter::~M4aWriter() {

@@ -70,8 +70,8 @@ public:
     }
     std::unique_ptr<PacketFile> create(const QString &path, qint64 priming, Error *error) const override {
         auto result = std::make_unique<AacPacketFile>();
-        const AacFile::Settings settings{m_format, m_configuration, m_bitRate, priming};
-        return result->file.open(path, settings, AudioFileWriter::Placement::WhenFinished, error)
+        const AacIndex::Track track{m_format, m_configuration, m_bitRate, priming};
+        return result->file.open(path, track, AudioFileWriter::Placement::WhenFinished, error)
                    ? std::move(result)
                    : nullptr;
     }

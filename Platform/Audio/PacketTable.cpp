@@ -124,7 +124,7 @@ int scan(
 bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
     if (!openWave(file)) {
-        LibavFile io(file, false);
+        LibavFile io(file);
         if (!openContainer(file, io, error))
             return false;
         // libav may take what can't be read for the end of the file.

@@ -1,6 +1,6 @@
 #include "MPEG4/Box.h"
-#include "MPEG4/BigEndian.h"
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Formats/BigEndian.h"
 
 #include <QTemporaryDir>
 

@@ -1,7 +1,7 @@
 #include "MPEG4/Document.h"
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileWrites.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <QFile>

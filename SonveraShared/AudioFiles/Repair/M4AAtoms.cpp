@@ -1,6 +1,6 @@
 #include "SonveraShared/AudioFiles/Repair/M4AAtoms.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 #include "SonveraShared/AudioFiles/Repair/ByteSearch.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 #include "SonveraShared/AudioFiles/Repair/M4AAtoms.h"
 
 /// So few frames of sound may be missing where another way to find them promises nothing better.

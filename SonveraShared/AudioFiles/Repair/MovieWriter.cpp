@@ -1,6 +1,6 @@
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/FourCharCode.h"
 #include "SonveraShared/AudioFiles/Repair/AACTables.h"
 

@@ -1,7 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/SalvagedTrack.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/Track.h"
+#include "Platform/Formats/BigEndian.h"
 #include "SonveraShared/AudioFiles/Repair/AACTables.h"
 #include "SonveraShared/AudioFiles/Repair/ByteSearch.h"
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"

@@ -212,7 +212,7 @@ TEST_F(AudioFileWriterTest, RecordingsSurviveAFullDisk) {
         EXPECT_FALSE(writer->finish());
         const auto reader = AudioFileReader::open(path);
         ASSERT_TRUE(reader);
-        EXPECT_GE(reader->length(), 5 * 16000 - 2048);
+        EXPECT_GE(reader->length(), 5 * 16000 - 3 * 1024);
         EXPECT_NEAR(strength(readAll(*reader), 440, 16000, 48000), 0.5, 0.02);
     }
 }

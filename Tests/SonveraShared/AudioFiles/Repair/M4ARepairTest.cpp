@@ -1,9 +1,9 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 
-#include "MPEG4/BigEndian.h"
 #include "MPEG4/MP4File.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Tests/SonveraShared/AudioFiles/Repair/Recordings.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/Sounds.h"

@@ -1,7 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
 
-#include "MPEG4/BigEndian.h"
+#include "Platform/Formats/BigEndian.h"
 
 namespace {
 
