@@ -43,6 +43,13 @@ const UChar *characters(const QString &text) {
     return reinterpret_cast<const UChar *>(text.utf16());
 }
 
+/// The desktop may write dates in another way than texts. Empty where it doesn't.
+QString localeOfDates() {
+    // Such as "en_GB.UTF-8".
+    return qEnvironmentVariableIsEmpty("LC_ALL") ? qEnvironmentVariable("LC_TIME").section(u'.', 0, 0)
+                                                 : QString();
+}
+
 constexpr UDateFormatStyle styles[] = {UDAT_NONE, UDAT_SHORT, UDAT_MEDIUM, UDAT_LONG, UDAT_FULL};
 
 // ICU knows milliseconds only; longer fractions are written into the pattern as fixed digits.
@@ -84,7 +91,8 @@ DatePattern DatePattern::styled(Style date, Style time, const QString &locale, c
     const bool isPattern = date == Style::None && time == Style::None;
     d->formatter =
         udat_open(isPattern ? UDAT_PATTERN : styles[int(time)], isPattern ? UDAT_PATTERN : styles[int(date)],
-            localeForIcu(locale).constData(), characters(zone), int32_t(zone.size()), u"", 0, &status);
+            localeForIcu(locale.isEmpty() && !isPattern ? localeOfDates() : locale).constData(),
+            characters(zone), int32_t(zone.size()), u"", 0, &status);
     udat_setLenient(d->formatter, false);
     return DatePattern(std::move(d));
 }

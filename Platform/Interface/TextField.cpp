@@ -29,7 +29,9 @@ TextField::TextField(QWidget *parent)
     setFrame(false);
     setFocusPolicy(Qt::TabFocus);
     // The ground is painted here, or by what lies beneath.
-    setStyleSheet(QStringLiteral("background: transparent; border: none; padding: 0"));
+    QPalette palette;
+    palette.setColor(QPalette::Base, Qt::transparent);
+    setPalette(palette);
     setValidator(new Guard(this));
     setFont(Theme::font(Theme::TextStyle::Value));
     connect(this, &QLineEdit::textChanged, this, [this](const QString &text) { textDidChange(text); });

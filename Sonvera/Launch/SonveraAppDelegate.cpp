@@ -24,6 +24,7 @@
 
 #include <QDir>
 #include <QRegularExpression>
+#include <QScreen>
 
 namespace {
 /// Seconds after the launch: first the user gets the processor.
@@ -32,6 +33,8 @@ constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
 constexpr double LongestWindowDelay = 0.03;
 
 constexpr qint64 ScreenStaysOn = 2;
+/// What the desktop may put above a window, at most.
+constexpr int TitleBarHeight = 40;
 
 const QString windowSizeKey = u"WindowSize"_qs;
 
@@ -180,7 +183,9 @@ void SonveraAppDelegate::makeWindow() {
     m_window->setWindowTitle(Identity::name);
     const QVariantList size = UserDefaults::standardUserDefaults().array(windowSizeKey);
     m_window->setMinimumSize(320, 480);
-    m_window->resize(size.value(0, 1200).toInt(), size.value(1, 800).toInt());
+    // The play bar would lie below a small screen.
+    const QSize room = m_window->screen()->availableSize() - QSize(0, TitleBarHeight);
+    m_window->resize(QSize(size.value(0, 1200).toInt(), size.value(1, 800).toInt()).boundedTo(room));
     m_window->setRootViewController(m_screens->rootViewController());
     m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }

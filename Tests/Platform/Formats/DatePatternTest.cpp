@@ -43,6 +43,14 @@ TEST(DatePattern, StylesSpeakTheLanguage) {
         DatePattern::styled(Style::None, Style::Short, QStringLiteral("en_GB"), utc).text(Date(0)), u"00:00");
     EXPECT_EQ(DatePattern::styled(Style::Long, Style::None, QStringLiteral("en_US"), utc).text(Date(0)),
         u"January 1, 2001");
+
+    const QByteArray before = qgetenv("LC_TIME"), all = qgetenv("LC_ALL");
+    qunsetenv("LC_ALL");
+    qputenv("LC_TIME", "de_DE.UTF-8");
+    EXPECT_EQ(DatePattern::styled(Style::Medium, Style::None, {}, utc).text(Date(0)), u"01.01.2001")
+        << "as the desktop writes dates, whatever its language";
+    qputenv("LC_TIME", before);
+    qputenv("LC_ALL", all);
 }
 
 TEST(NumberText, NumbersAndLengthsOfTime) {

@@ -105,4 +105,16 @@ TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
     }
 }
 
+TEST_F(TextFieldTest, FollowsTheDesktopIntoTheDark) {
+    auto *field = new TextField;
+    show(field);
+    for (const bool isDark : {true, false}) {
+        Theme::setAppearance({isDark});
+        settle();
+        EXPECT_EQ(field->palette().color(QPalette::Text), Theme::color(Theme::Color::Label));
+        EXPECT_EQ(
+            field->palette().color(QPalette::PlaceholderText), Theme::color(Theme::Color::SecondaryLabel));
+    }
+}
+
 } // namespace
