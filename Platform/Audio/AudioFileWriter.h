@@ -61,5 +61,6 @@ public:
     /// After a failure only finish() may follow.
     virtual bool write(const float *samples, qint64 frames, Error *error = nullptr) = 0;
     /// Encodes what is left and closes the file. An export that failed before fails again and leaves nothing.
+    /// A recording is whole for everybody then, but the disk may still be at work: whoever can wait syncs it.
     virtual bool finish(Error *error = nullptr) = 0;
 };

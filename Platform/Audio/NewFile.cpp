@@ -15,7 +15,7 @@ bool NewFile::open(const QString &path, AudioFileWriter::Placement placement, Er
 }
 
 bool NewFile::finish(Error *error) {
-    if (!m_file.sync(error))
+    if (!isGrowing() && !m_file.sync(error))
         return false;
     m_file.close();
     if (!m_temporary.isNull() && !FileManager::defaultManager().replaceItem(m_path, m_temporary, error))

@@ -14,7 +14,7 @@ public:
     }
     DiskFile &file() { return m_file; }
     bool isGrowing() const { return m_temporary.isNull(); }
-    /// Brings it to the disk and gives it its name.
+    /// Brings an export to the disk and gives it its name.
     bool finish(Error *error);
     /// An unfinished file beside its place goes, one at its place stays.
     void abandon();

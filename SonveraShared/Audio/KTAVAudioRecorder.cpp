@@ -118,7 +118,14 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::exchangeFiles(Files files) {
 bool KTAVAudioRecorder::finish(Files files, Error *error) {
     if (files.backup)
         files.backup->finish();
-    return !files.target || files.target->finish(error);
+    return !files.target || files.target->finish(error, [weak = weak_from_this()](const Error &problem) {
+        MainLoop::shared().post([weak, problem] {
+            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
+            // Many stop at every error, and a recording that has begun meanwhile has nothing to do with it.
+            if (self && !self->m_recording)
+                self->notifyOfError(problem);
+        });
+    });
 }
 
 /// With the files' mutex taken.

@@ -168,7 +168,7 @@ private:
 
     Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error);
     Files exchangeFiles(Files files);
-    static bool finish(Files files, Error *error);
+    bool finish(Files files, Error *error);
     void forgetPosition();
     void notePosition();
     void publishPosition();

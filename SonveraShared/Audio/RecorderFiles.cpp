@@ -1,6 +1,7 @@
 #include "SonveraShared/Audio/RecorderFiles.h"
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 
 #include <cmath>
@@ -18,7 +19,7 @@ std::unique_ptr<RecorderFile> RecorderFile::open(
         return nullptr;
     auto file = std::make_unique<RecorderFile>();
     file->m_writer = std::move(writer);
-    return file;
+    return file->m_place.open(url.path(), DiskFile::Mode::Reading, error) ? std::move(file) : nullptr;
 }
 
 bool RecorderFile::write(const AudioBuffer &buffer, Error *error) {
@@ -53,9 +54,19 @@ bool RecorderFile::seek(qint64 frame, Error *error) {
            fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
 }
 
-bool RecorderFile::finish(Error *error) {
+bool RecorderFile::finish(Error *error, const std::function<void(const Error &)> &refused) {
     const bool isWritten = endStretch(error);
-    return m_writer->finish(isWritten ? error : nullptr) && isWritten;
+    if (!m_writer->finish(isWritten ? error : nullptr) || !isWritten)
+        return false;
+    DispatchQueue::global()->async([place = std::make_shared<DiskFile>(std::move(m_place)), refused] {
+        Error problem;
+        if (place->sync(&problem))
+            return;
+        recorderLogger()->errorWithError(problem);
+        if (refused)
+            refused(problem);
+    });
+    return true;
 }
 
 RecorderBackup::RecorderBackup(const Url &url, const AudioFileSettings &settings)

@@ -3,10 +3,12 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Audio/AudioConverter.h"
 #include "Platform/Audio/AudioFileWriter.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Url.h"
 
 #include <QList>
 
+#include <functional>
 #include <memory>
 
 const std::shared_ptr<KTNSLogger> &recorderLogger();
@@ -28,11 +30,15 @@ public:
     /// Between two buffers that don't belong together, and at the end: writes what the conversion held back.
     bool endStretch(Error *error = nullptr);
     bool seek(qint64 frame, Error *error = nullptr);
-    /// Nothing may follow.
-    bool finish(Error *error = nullptr);
+    /// Nothing may follow. The disk may take its time afterwards; what it then refuses is logged and given to
+    /// `refused`, on any thread.
+    bool finish(Error *error = nullptr, const std::function<void(const Error &)> &refused = {});
 
 private:
     bool writeConverted(const AudioBuffer &buffer, Error *error);
+
+    /// Others may rename the file.
+    DiskFile m_place;
 
     std::unique_ptr<AudioFileWriter> m_writer;
     std::unique_ptr<AudioConverter> m_converter;

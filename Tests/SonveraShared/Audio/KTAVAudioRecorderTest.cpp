@@ -3,6 +3,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -298,6 +299,32 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
                 listener->takeTold();
             }
         }
+    }
+}
+
+TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
+    struct SlowDisk final : FileWrites {
+        SlowDisk() { replace(this); }
+        ~SlowDisk() override { replace(nullptr); }
+        int sync(int) override {
+            EXPECT_FALSE(MainLoop::shared().isMainThread());
+            mayEnd.wait(60);
+            errno = EIO;
+            return -1;
+        }
+        Semaphore mayEnd;
+    } disk;
+    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+        const Url memo = place(name);
+        ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
+        record(1, 500);
+        recorder->stop();
+        EXPECT_EQ(listener->takeTold(), (QStringList{"on", "off", "finished"}));
+        EXPECT_EQ(soundOf(memo).frames(), Format.sampleRate);
+        // What it refuses in the end is still told.
+        disk.mayEnd.signal();
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return listener->told == QStringList{"error"}; }, 60));
+        listener->takeTold();
     }
 }
 
