@@ -213,5 +213,6 @@ void Button::paintEvent(QPaintEvent *) {
             title, font, color);
     }
     if (state() & Focused)
-        drawFocusRing(painter, ground, radius);
+        drawFocusRing(painter, ground, radius,
+            m_color == Theme::Color::OnAccent ? Theme::Color::OnAccent : Theme::Color::Accent);
 }

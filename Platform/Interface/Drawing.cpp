@@ -79,10 +79,10 @@ void fillRounded(QPainter &painter, const QRectF &rect, double radius, const QCo
     painter.restore();
 }
 
-void drawFocusRing(QPainter &painter, const QRectF &rect, double radius) {
+void drawFocusRing(QPainter &painter, const QRectF &rect, double radius, Theme::Color color) {
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(Theme::color(Theme::Color::Accent), 2));
+    painter.setPen(QPen(Theme::color(color), 2));
     painter.setBrush(Qt::NoBrush);
     painter.drawRoundedRect(rect.adjusted(-3, -3, 3, 3), radius + 3, radius + 3);
     painter.restore();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Interface/Theme.h"
+
 #include <QPainter>
 #include <QString>
 
@@ -19,7 +21,8 @@ double widthOfTime(const QString &text, const QFont &font);
 void fillRounded(QPainter &painter, const QRectF &rect, double radius, const QColor &color);
 
 /// The ring around what has the keyboard, 2 wide and 2 away from `rect`.
-void drawFocusRing(QPainter &painter, const QRectF &rect, double radius);
+void drawFocusRing(
+    QPainter &painter, const QRectF &rect, double radius, Theme::Color color = Theme::Color::Accent);
 
 /// The picture of the present appearance, drawn out to fill `rect`.
 void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &image);

@@ -55,6 +55,30 @@ void drawRhombus(QPainter &painter, const QRectF &rect, const QColor &color) {
         middle + QPointF(0, height / 2), middle - QPointF(width / 2, 0)});
 }
 
+// One end of a range, with what lies beside it.
+void drawRangeEnd(QPainter &painter, const QRectF &rect, const QColor &color, bool isRight) {
+    const double unit = rect.width() / 20;
+    const auto fill = [&](double left, double top, double width, double height, double opacity) {
+        painter.setOpacity(opacity);
+        painter.fillRect(QRectF(rect.left() + (isRight ? 20 - left - width : left) * unit,
+                             rect.top() + top * unit, width * unit, height * unit),
+            color);
+    };
+    fill(0, 2, 5, 16, 1);
+    fill(7, 5, 13, 2, 0.55);
+    fill(7, 13, 13, 2, 0.55);
+}
+
+// What the set lacks. Null for the set's own.
+std::function<void(QPainter &, const QRectF &, const QColor &)> drawingOf(const QString &name) {
+    if (name == QLatin1String("rhombus.fill"))
+        return drawRhombus;
+    if (name == QLatin1String("range.left") || name == QLatin1String("range.right"))
+        return [isRight = name.endsWith(QLatin1String("right"))](QPainter &painter, const QRectF &rect,
+                   const QColor &color) { drawRangeEnd(painter, rect, color, isRight); };
+    return {};
+}
+
 class ThemedIconEngine : public QIconEngine {
 public:
     explicit ThemedIconEngine(const QString &name)
@@ -93,8 +117,8 @@ QPixmap Icon::pixmap(const QString &name, int size, const QColor &color, double 
         QPainter painter(&result);
         painter.setRenderHint(QPainter::Antialiasing);
         const QRectF all(0, 0, pixels, pixels);
-        if (name == QLatin1String("rhombus.fill")) {
-            drawRhombus(painter, all, color);
+        if (const auto draw = drawingOf(name)) {
+            draw(painter, all, color);
         } else {
             const Place place = placeOf(name);
             painter.translate(all.center());
@@ -135,5 +159,5 @@ QIcon Icon::icon(const QString &name) {
 }
 
 bool Icon::exists(const QString &name) {
-    return name == QLatin1String("rhombus.fill") || !sourceOf(placeOf(name).file).isEmpty();
+    return drawingOf(name) || !sourceOf(placeOf(name).file).isEmpty();
 }

@@ -140,6 +140,16 @@ bool Presentation::endByUser() {
     return true;
 }
 
+void Presentation::escapePressed() {
+    if (!m_escape) {
+        endByUser();
+        return;
+    }
+    // It may end this presentation, and itself.
+    const auto escape = m_escape;
+    escape();
+}
+
 void Presentation::end(End how, bool animated, std::function<void()> completion) {
     if (m_phase == Phase::Ended || m_phase == Phase::Idle) {
         if (completion)

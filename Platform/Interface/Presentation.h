@@ -35,6 +35,8 @@ public:
 
     /// Asked when the user sends the screen away; false keeps it. Code isn't asked.
     void setShouldEnd(std::function<bool()> shouldEnd) { m_shouldEnd = std::move(shouldEnd); }
+    /// What the Escape key does, where that isn't the same as a press beside the screen.
+    void setEscape(std::function<void()> escape) { m_escape = std::move(escape); }
     /// Called once, when the screen is gone; at once if that has been already.
     void addEndHandler(std::function<void(End)> handler);
 
@@ -47,6 +49,7 @@ public:
 
     /// As the user would: asks first. Answers whether it ends.
     bool endByUser();
+    void escapePressed();
     /// All that is shown above ends with it. The completion comes when it is gone.
     void end(End how = End::Answered, bool animated = true, std::function<void()> completion = {});
 
@@ -79,6 +82,7 @@ private:
     QRect m_anchorPart;
     std::weak_ptr<BarButtonItem> m_anchorItem;
     std::function<bool()> m_shouldEnd;
+    std::function<void()> m_escape;
     std::vector<std::function<void(End)>> m_endHandlers;
     std::vector<std::function<void()>> m_completions;
     std::function<void()> m_shown;

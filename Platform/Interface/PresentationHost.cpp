@@ -249,7 +249,7 @@ void PresentationHost::keyPressEvent(QKeyEvent *event) {
     // Nothing that is pressed here reaches the screens beneath.
     event->accept();
     if (event->key() == Qt::Key_Escape && presentation)
-        presentation->endByUser();
+        presentation->escapePressed();
 }
 
 bool PresentationHost::event(QEvent *event) {

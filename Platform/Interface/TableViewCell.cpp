@@ -103,6 +103,11 @@ void TableViewCell::setRed(bool isRed) {
     update();
 }
 
+void TableViewCell::setFilled(bool isFilled) {
+    m_isFilled = isFilled;
+    layOut();
+}
+
 void TableViewCell::setGroundHidden(bool isHidden) {
     m_isGroundHidden = isHidden;
     update();
@@ -226,7 +231,9 @@ void TableViewCell::layOut() {
         const bool isInsert = m_editingStyle == EditingStyle::Insert;
         m_editButton->setVisible(hasEditButton);
         m_editButton->setIcon(isInsert ? QStringLiteral("plus-circle-fill") : QStringLiteral("dash-circle"));
-        m_editButton->setContentColor(isInsert ? Theme::Color::Accent : Theme::Color::SecondaryLabel);
+        m_editButton->setContentColor(m_isFilled ? Theme::Color::OnAccent
+                                      : isInsert ? Theme::Color::Accent
+                                                 : Theme::Color::SecondaryLabel);
         m_editButton->setAccessibleName(interfaceText(isInsert ? "Add" : "DeleteButtonTitle"));
         const QSize size = m_editButton->sizeHint();
         const int x = (isCard ? Theme::CardMargin : Theme::OuterMargin) + CheckSize / 2 - size.width() / 2;
@@ -240,6 +247,8 @@ void TableViewCell::layOut() {
 QColor TableViewCell::textColor() const {
     if (!isEnabled())
         return Theme::color(Theme::Color::TertiaryLabel);
+    if (m_isFilled)
+        return Theme::color(Theme::Color::OnAccent);
     return Theme::color(m_isMarked && !m_isRed ? Theme::Color::Accent : m_textColor);
 }
 
@@ -268,6 +277,8 @@ void TableViewCell::paintGround(QPainter &painter) const {
     QColor ground = Theme::color(Theme::Color::Background);
     if (m_isRed)
         ground = Theme::color(Theme::Color::RecordTint);
+    else if (m_isFilled)
+        ground = Theme::color(Theme::Color::Accent);
     else if (m_isSelected || m_isMarked)
         ground = Theme::color(Theme::Color::Tint);
     QColor fill = Theme::color(Theme::Color::Fill);
@@ -291,7 +302,7 @@ void TableViewCell::paintGround(QPainter &painter) const {
     if (m_isMarked || m_isRed)
         painter.fillRect(QRect(layoutDirection() == Qt::RightToLeft ? width() - 4 : 0, 0, 4, height()),
             Theme::color(m_isRed ? Theme::Color::Record : Theme::Color::Accent));
-    if (m_isLast && isCard)
+    if ((m_isLast && isCard) || m_isFilled)
         return;
     const int start = leadingWidth();
     const int end = isCard ? 1 : 0;
@@ -325,7 +336,7 @@ void TableViewCell::paintControls(QPainter &painter) const {
     }
     if (const QRect grip = gripRect(); !grip.isNull())
         Icon::draw(painter, QStringLiteral("grip-vertical"), QRectF(grip).adjusted(4, 0, -4, 0),
-            Theme::color(Theme::Color::TertiaryLabel));
+            Theme::color(m_isFilled ? Theme::Color::OnAccent : Theme::Color::TertiaryLabel));
     if (m_accessoryView)
         return;
     const int distance = margin + (gripRect().isNull() ? 0 : GripWidth);
@@ -351,7 +362,7 @@ void TableViewCell::paintEvent(QPaintEvent *) {
     if (m_isCurrent) {
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setBrush(Qt::NoBrush);
-        painter.setPen(QPen(Theme::color(Theme::Color::Accent), 2));
+        painter.setPen(QPen(Theme::color(m_isFilled ? Theme::Color::OnAccent : Theme::Color::Accent), 2));
         painter.drawRoundedRect(
             QRectF(rect()).adjusted(3, 3, -3, -3), Theme::ButtonRadius, Theme::ButtonRadius);
     }

@@ -64,6 +64,9 @@ public:
     void setMarked(bool isMarked);
     /// The row of a recording memo.
     void setRed(bool isRed);
+    /// The row that is being worked on: filled with the accent.
+    bool isFilled() const { return m_isFilled; }
+    void setFilled(bool isFilled);
     /// No card or ground of its own.
     void setGroundHidden(bool isHidden);
     /// A cell that is being edited (a picker open for it, say) is neither reused nor taken away. One with the
@@ -127,7 +130,7 @@ private:
     Button *m_detailButton = nullptr, *m_editButton = nullptr;
     EditingStyle m_editingStyle = EditingStyle::None;
     int m_indentation = 0;
-    bool m_isMarked = false, m_isRed = false, m_isGroundHidden = false, m_isKept = false;
+    bool m_isMarked = false, m_isRed = false, m_isFilled = false, m_isGroundHidden = false, m_isKept = false;
     bool m_isSelected = false, m_isHighlighted = false, m_isEditing = false, m_isCurrent = false;
     bool m_isFirst = false, m_isLast = false, m_canMove = false, m_needsReload = false, m_indents = true;
 };

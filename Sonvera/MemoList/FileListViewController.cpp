@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoList/MemoCell.h"
@@ -105,6 +106,8 @@ void FileListViewController::viewDidLoad() {
         });
     setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
+    m_mergeItem = BarButtonItem::withIcon(
+        QStringLiteral("intersect"), localizedText(QStringLiteral("Merge")), [this] { mergeSelected(); });
     m_deleteItem =
         BarButtonItem::withIcon(QStringLiteral("trash"), localizedText(QStringLiteral("DeleteButtonTitle")),
             [this] { deleteRecordings(selectedElementsArray()); });
@@ -161,6 +164,8 @@ void FileListViewController::coordinatorDidChange() {
     for (const IndexPath &path : tableView()->visibleRows())
         if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
             showRole(cell);
+    if (isSelecting())
+        updateSelectionUINow();
 }
 
 void FileListViewController::showRole(MemoCell *cell) const {
@@ -238,7 +243,8 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
 
 void FileListViewController::setEditing(bool isEditing, bool animated) {
     KTUISelectableTableView::setEditing(isEditing, animated);
-    navigationItem()->setToolbarItems(isEditing ? BarButtonItems{m_deleteItem} : BarButtonItems());
+    navigationItem()->setToolbarItems(
+        isEditing ? BarButtonItems{m_mergeItem, m_deleteItem} : BarButtonItems());
     layOut();
     coordinatorDidChange();
     rowsDidChange();
@@ -247,6 +253,16 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
 void FileListViewController::updateSelectionUINow() {
     KTUISelectableTableView::updateSelectionUINow();
     m_deleteItem->setEnabled(selectionCount() > 0);
+    // Listening to parts would take the memo away that is open for recording.
+    const bool isOpenForRecording =
+        m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
+}
+
+void FileListViewController::mergeSelected() {
+    AdvancedMergeRecordingsViewController::presentFromViewController(
+        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator);
+    setSelecting(false, true);
 }
 
 bool FileListViewController::canEditRow(TableView *table, const IndexPath &path) {

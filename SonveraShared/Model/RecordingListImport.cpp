@@ -126,8 +126,9 @@ Recording::Pointer RecordingList::addRecordingMergingRecordingDescriptions(
     recording->setTitle(title);
     RecordingMergeOptions options = givenOptions;
     options.recordingOwnsFiles = options.useTrashcan = false;
-    const auto progress = recording->mergeRecordingDescriptions(descriptions, options);
+    // First: a failure takes it out again.
     addRecording(recording);
+    const auto progress = recording->mergeRecordingDescriptions(descriptions, options);
     if (progress)
         progress->addProgressListeningBlock(
             [self = sharedFrom(this), recording](

@@ -169,6 +169,13 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
             work->setProgressFailedWithError(error);
             if (!progress->isCanceled() && !error.isCancelled())
                 self->showMergeFailure(descriptions, options, error);
+            // A new memo that was to get the sound has nothing else. Where the disk is too full to delete
+            // its row, the next start does that.
+            const auto list = self->recordingList();
+            if (!options.recordingOwnsFiles && list && !self->isDeleted() && self->fileName().isEmpty()) {
+                list->removeRecording(self);
+                self->deleteFromDatabase();
+            }
         }
         progress->progressFinished();
     });
@@ -190,7 +197,17 @@ void Recording::showMergeFailure(
         options.canConvertPartially = true;
         alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),
             [self = sharedFrom(this), descriptions, options] {
-                self->mergeRecordingDescriptions(descriptions, options);
+                if (options.recordingOwnsFiles) {
+                    self->mergeRecordingDescriptions(descriptions, options);
+                    return;
+                }
+                // It has gone from the list.
+                const auto list = self->recordingList();
+                const auto next = list ? list->addRecordingMergingRecordingDescriptions(
+                                             descriptions, options, self->title())
+                                       : nullptr;
+                if (next)
+                    next->setTags(self->tags());
             }});
     }
     alert.present();

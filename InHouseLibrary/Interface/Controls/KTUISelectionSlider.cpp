@@ -16,6 +16,12 @@ constexpr double HandleWidth = 20, RangeHeight = 22, RangeRadius = 7, TrackHeigh
 // The focus ring reaches so far beyond a handle.
 constexpr int RingRoom = 4;
 
+QColor onAccent(float opacity) {
+    QColor color = Theme::color(Theme::Color::OnAccent);
+    color.setAlphaF(opacity);
+    return color;
+}
+
 QString textOf(const char *key) {
     return KTLibraryBundle::mainBundle()->localizedStringForKey(QString::fromLatin1(key));
 }
@@ -84,7 +90,8 @@ void KTUIAdjustableAccessibilityElement::paintEvent(QPaintEvent *) {
     if (!(state() & Focused))
         return;
     QPainter painter(this);
-    drawFocusRing(painter, QRectF(rect()).adjusted(RingRoom, RingRoom, -RingRoom, -RingRoom), RangeRadius);
+    drawFocusRing(painter, QRectF(rect()).adjusted(RingRoom, RingRoom, -RingRoom, -RingRoom), RangeRadius,
+        m_slider->isOnAccent() ? Theme::Color::OnAccent : Theme::Color::Accent);
 }
 
 // The range.
@@ -142,6 +149,11 @@ void KTUISelectionSlider::setMinimumValue(double value) {
 void KTUISelectionSlider::setMaximumValue(double value) {
     m_maximum = value;
     layOut();
+}
+
+void KTUISelectionSlider::setOnAccent(bool isOnAccent) {
+    m_isOnAccent = isOnAccent;
+    update();
 }
 
 void KTUISelectionSlider::setMinimumValueImage(const InterfaceImage &image) {
@@ -360,17 +372,21 @@ void KTUISelectionSlider::paintEvent(QPaintEvent *) {
     if (const InterfaceImage &image = m_trackImages.image(state()); !image.isNull())
         drawStretched(painter, track, image);
     else
-        fillRounded(painter, track, TrackHeight / 2, Theme::color(Theme::Color::QuaternaryLabel));
+        fillRounded(painter, track, TrackHeight / 2,
+            m_isOnAccent ? onAccent(0.45f) : Theme::color(Theme::Color::QuaternaryLabel));
     if (const InterfaceImage &image = m_thumbImages.image(state()); !image.isNull()) {
         drawStretched(painter, range, image);
         return;
     }
-    const QColor color = Theme::color(isEnabled() ? Theme::Color::Accent : Theme::Color::TertiaryLabel);
-    fillRounded(painter, range, RangeRadius, color);
-    painter.fillRect(
-        range.adjusted(HandleWidth, 2, -HandleWidth, -2), Theme::color(Theme::Color::Background));
-    painter.fillRect(range.adjusted(HandleWidth, 2, -HandleWidth, -2),
-        Theme::color(isEnabled() ? Theme::Color::Tint : Theme::Color::Fill));
+    const QRectF inside = range.adjusted(HandleWidth, 2, -HandleWidth, -2);
+    fillRounded(painter, range, RangeRadius,
+        Theme::color(!isEnabled()   ? Theme::Color::TertiaryLabel
+                     : m_isOnAccent ? Theme::Color::OnAccent
+                                    : Theme::Color::Accent));
+    painter.fillRect(inside, Theme::color(m_isOnAccent ? Theme::Color::Accent : Theme::Color::Background));
+    painter.fillRect(inside,
+        m_isOnAccent ? onAccent(0.25f) : Theme::color(isEnabled() ? Theme::Color::Tint : Theme::Color::Fill));
     for (const double x : {range.left() + HandleWidth / 2, range.right() - HandleWidth / 2})
-        fillRounded(painter, {x - 1, range.center().y() - 5, 2, 10}, 1, Theme::color(Theme::Color::OnAccent));
+        fillRounded(painter, {x - 1, range.center().y() - 5, 2, 10}, 1,
+            Theme::color(m_isOnAccent ? Theme::Color::Accent : Theme::Color::OnAccent));
 }

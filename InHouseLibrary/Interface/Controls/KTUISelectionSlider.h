@@ -55,6 +55,10 @@ public:
     void setStep(double step) { m_step = step; }
     double step() const { return m_step > 0 ? m_step : (m_maximum - m_minimum) / 100; }
 
+    /// For an area that is filled with the accent.
+    bool isOnAccent() const { return m_isOnAccent; }
+    void setOnAccent(bool isOnAccent);
+
     void setMinimumValueImage(const InterfaceImage &image);
     void setMaximumValueImage(const InterfaceImage &image);
     // In place of the drawn ones.
@@ -101,7 +105,7 @@ private:
     // From the moved end to the finger, in points.
     double m_grip = 0;
     Part m_part = Part::None;
-    bool m_isContinuous = true, m_isScrubbingEnabled = false;
+    bool m_isContinuous = true, m_isScrubbingEnabled = false, m_isOnAccent = false;
     double m_scrubbingSpeed = 1;
     InterfaceImage m_minimumImage, m_maximumImage;
     StateImages m_thumbImages, m_trackImages;

@@ -208,6 +208,38 @@ TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     EXPECT_EQ(files(), (QStringList{left, memo->fileName()}));
 }
 
+TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
+    const auto good = memo(u"Good"_qs), bad = memo(u"Bad"_qs);
+    ASSERT_TRUE(QFile::remove(bad->currentURL().path()));
+    QFile damaged(bad->currentURL().path());
+    ASSERT_TRUE(damaged.open(QFile::WriteOnly) && damaged.write(QByteArray(5000, 'x')));
+    damaged.close();
+    const QStringList before = files();
+    const QVariantList parts = good->recordingDescriptionsChangingPosition(0, 0, false) +
+                               bad->recordingDescriptionsChangingPosition(0, 0, false);
+    ASSERT_TRUE(list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Both"_qs));
+    drain();
+    EXPECT_EQ(list->count(), 2);
+    EXPECT_EQ(files(), before);
+    ASSERT_EQ(alerts.size(), 1);
+    ASSERT_EQ(alerts[0].actions.size(), 1);
+
+    // What is left makes a memo of its own, and the sources stay.
+    alerts.takeFirst().actions[0].run();
+    drain();
+    EXPECT_TRUE(alerts.isEmpty());
+    ASSERT_EQ(list->count(), 3);
+    EXPECT_EQ(files(), (QStringList{u"Bad.m4a"_qs, u"Both.wav"_qs, u"Good.m4a"_qs}));
+
+    {
+        const FailingFileWrites full(1);
+        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Third"_qs);
+        drain();
+    }
+    EXPECT_EQ(list->count(), 3);
+    EXPECT_EQ(make<RecordingListWithDBStorage>(path)->count(), 3);
+}
+
 TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     const auto memo = this->memo(u"Memo"_qs);
     append(memo, sound);

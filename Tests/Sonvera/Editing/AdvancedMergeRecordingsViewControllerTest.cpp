@@ -1,0 +1,246 @@
+#include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Sonvera/Editing/PlaySlider.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "Tests/Support/FailingFileWrites.h"
+
+#include <QDir>
+
+namespace {
+
+class AdvancedMergeRecordingsViewControllerTest : public ScreenTest {
+protected:
+    AdvancedMergeRecordingsViewControllerTest() {
+        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        hands.window->setRootViewController(root);
+    }
+    ~AdvancedMergeRecordingsViewControllerTest() override { ModelAlert::presenter() = {}; }
+
+    Recording::Pointer memoOfTone(
+        const QString &title, const QString &format, AudioFormat sound, double frequency, double seconds) {
+        const auto memo = newMemo(title, format);
+        saveSound(memo->currentURL().path(), tone(sound, seconds, frequency));
+        memo->recalculateFileInfoData();
+        EXPECT_TRUE(memo->commitSynchronously(true));
+        return memo;
+    }
+    void show(const QList<Recording::Pointer> &memos) {
+        screen = AdvancedMergeRecordingsViewController::presentFromViewController(root, memos, coordinator);
+        settle();
+    }
+    void choose(int row) { screen->didSelectRow(screen->tableView(), {0, row}); }
+    const RecordingPortion::Pointer &portion(int row) const { return screen->portions()[row]; }
+    RecordingSelectionTableViewCell *cell(int row) const {
+        return dynamic_cast<RecordingSelectionTableViewCell *>(screen->tableView()->cellForRow({0, row}));
+    }
+    /// As the user drags it.
+    void movePosition(int row, double position) const {
+        cell(row)->playSlider()->adjustTo(position);
+        settle();
+    }
+    /// What the merge has added to the list, once it is done.
+    Recording::Pointer merged(const QString &title) {
+        finishWork();
+        for (const auto &memo : list->arrayCopy())
+            if (memo->title() == title)
+                return memo;
+        return nullptr;
+    }
+    static QStringList files() {
+        return QDir(Recording::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+    }
+
+    const std::shared_ptr<ViewController> root = make<ViewController>();
+    AdvancedMergeRecordingsViewController::Pointer screen;
+    QStringList alerts;
+};
+
+} // namespace
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesPartsOfAllKindsOfMemos) {
+    const auto low = memoOfTone(u"Low"_qs, u"wav"_qs, {44100, 1}, 440, 3),
+               middle = memoOfTone(u"Middle"_qs, u"m4a"_qs, {22050, 2}, 880, 2),
+               high = memoOfTone(u"High"_qs, u"mp3"_qs, {48000, 1}, 1320, 2);
+    for (const double position : {0.5, 1.5, 2.8})
+        low->bookmarks()->addBookmarkAtPosition(position);
+    high->bookmarks()->addBookmarkAtPosition(1);
+    middle->setTranscription(SVTranscription({{0.5, 0.3, u"Middle"_qs}}));
+    low->setTranscription(SVTranscription({{0.2, 0.3, u"before"_qs}, {1.4, 0.3, u"low"_qs}}));
+    finishWork();
+
+    show({low, middle, high});
+    choose(0);
+    cell(0)->timeSelectionSlider()->leftElement()->adjustTo(1);
+    cell(0)->timeSelectionSlider()->rightElement()->adjustTo(2.5);
+    press(u"Duplicate"_qs);
+    screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+    // The middle one to the top.
+    screen->moveRow(screen->tableView(), {0, 1}, {0, 0});
+    press(u"Merge"_qs);
+
+    const auto memo = merged(u"Middle + Low + High"_qs);
+    ASSERT_TRUE(memo);
+    EXPECT_EQ(alerts, QStringList());
+    expectSound(*memo, {{880, 2}, {440, 1.5}, {1320, 2}});
+    QList<double> positions;
+    for (const auto &bookmark : memo->bookmarks()->bookmarks())
+        positions << std::round(bookmark->position() * 10) / 10;
+    EXPECT_EQ(positions, (QList<double>{2.5, 4.5}));
+    memo->transcription();
+    finishWork();
+    EXPECT_EQ(memo->transcription().formattedString(), u"Middle low"_qs);
+    EXPECT_EQ(list->count(), 4);
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestAsItWas) {
+    const auto first = memoOfTone(u"First"_qs, u"wav"_qs, {44100, 1}, 440, 2),
+               second = memoOfTone(u"Second"_qs, u"wav"_qs, {44100, 1}, 880, 2),
+               other = memoOfTone(u"Other"_qs, u"wav"_qs, {44100, 1}, 1320, 2);
+    load(other, RecordingAudioManager::PlayingMode);
+    coordinator->setPosition(1.2);
+    coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
+    second->setLastPosition(0.7);
+
+    show({first, second});
+    choose(0);
+    cell(0)->timeSelectionSlider()->rightElement()->adjustTo(1);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    press(u"Play"_qs);
+    QStringList heard;
+    const auto listen = coordinator->observe(RecordingAudioManager::positionKey, [&](const Change &) {
+        const QString title = coordinator->recording() ? coordinator->recording()->title() : QString();
+        if (coordinator->isRunning() && (heard.isEmpty() || heard.last() != title))
+            heard << title;
+    });
+    for (int i = 0; i < 100 && !(heard.size() > 1 && !coordinator->isRunning()); ++i) {
+        wait([&] { return coordinator->isReadyToStart(); });
+        MainLoop::shared().advance(0.1);
+    }
+    advance(1);
+    EXPECT_EQ(heard, (QStringList{u"First"_qs, u"Second"_qs}));
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_FALSE(cell(1)->isPlayControls());
+
+    press(u"Cancel"_qs);
+    EXPECT_EQ(coordinator->recording(), other);
+    EXPECT_EQ(coordinator->position(), 1.2);
+    EXPECT_EQ(coordinator->actionAtPlaybackEnd(), RecordingAudioManager::PlayNextMemo);
+    EXPECT_EQ(second->lastPosition(), 0.7);
+    finishWork();
+    EXPECT_EQ(list->count(), 3);
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSound) {
+    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 3);
+    show({memo});
+    EXPECT_FALSE(control(u"Split"_qs)->isEnabled());
+    choose(0);
+    settle(1);
+    for (const auto &[position, canSplit] :
+        {std::pair(0., false), {0.05, false}, {1., true}, {2.95, false}, {3., false}}) {
+        movePosition(0, position);
+        EXPECT_EQ(control(u"Split"_qs)->isEnabled(), canSplit) << position;
+    }
+    movePosition(0, 1);
+    press(u"Split"_qs);
+    ASSERT_EQ(screen->portions().size(), 2);
+    EXPECT_EQ(portion(0)->end, 1);
+    EXPECT_EQ(portion(1)->start, 1);
+    EXPECT_EQ(portion(1)->end, memo->duration());
+
+    // One without sound is left out, and doesn't stand for all of its memo.
+    cell(1)->timeSelectionSlider()->leftElement()->adjustTo(3);
+    EXPECT_TRUE(cell(1)->isPlayControls());
+    press(u"Merge"_qs);
+    finishWork();
+    ASSERT_EQ(list->count(), 2);
+    for (const auto &one : list->arrayCopy())
+        if (one != memo)
+            expectSound(*one, {{440, 1}});
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, MovesEndsToBookmarks) {
+    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 3);
+    memo->bookmarks()->addBookmarkAtPosition(1);
+    memo->bookmarks()->addBookmarkAtPosition(2);
+    show({memo});
+    choose(0);
+    press(u"Next bookmark"_qs);
+    EXPECT_EQ(portion(0)->start, 1);
+    find<Control>(u"End that goes to bookmarks"_qs)->adjustTo(1);
+    press(u"Previous bookmark"_qs);
+    EXPECT_EQ(portion(0)->end, 2);
+    press(u"Previous bookmark"_qs);
+    press(u"Previous bookmark"_qs);
+    EXPECT_EQ(portion(0)->end, 1) << "not beyond the start";
+    EXPECT_FALSE(control(u"Merge"_qs)->isEnabled());
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, EveryWayOutMergesOrDoesnt) {
+    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 1);
+    const struct {
+        const char *name;
+        std::function<void()> leave;
+        int added;
+    } ways[] = {
+        {"Cancel", [&] { press(u"Cancel"_qs); }, 0},
+        {"Escape", [&] { QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape); }, 0},
+        {"swiped away", [&] { screen->navigationController()->presentation()->endByUser(); }, 1},
+        {"nothing left",
+            [&] {
+                screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+                screen->navigationController()->presentation()->endByUser();
+            },
+            0},
+    };
+    for (const auto &way : ways) {
+        SCOPED_TRACE(way.name);
+        const qint64 before = list->count();
+        show({memo});
+        way.leave();
+        settle();
+        EXPECT_EQ(root->presentedViewController(), nullptr);
+        finishWork();
+        EXPECT_EQ(list->count(), before + way.added);
+    }
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, AddsMemosFromTheList) {
+    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 1),
+               other = memoOfTone(u"Other"_qs, u"wav"_qs, {44100, 1}, 880, 1);
+    newMemo(u"Without sound"_qs);
+    show({memo});
+    choose(1);
+    settle();
+    const auto around = std::dynamic_pointer_cast<NavigationController>(
+        screen->navigationController()->presentedViewController());
+    ASSERT_TRUE(around);
+    const auto selector = std::dynamic_pointer_cast<KTUIValueSelectorController>(around->topViewController());
+    ASSERT_EQ(selector->values().size(), 2);
+    selector->didSelectRow(selector->tableView(), {0, int(selector->values().indexOf(variantOf(other)))});
+    settle();
+    ASSERT_EQ(screen->portions().size(), 2);
+    EXPECT_EQ(portion(1)->recording, other);
+    EXPECT_EQ(screen->navigationController()->presentedViewController(), nullptr);
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, AFullDiskLeavesAllAsItWas) {
+    const auto first = memoOfTone(u"First"_qs, u"wav"_qs, {44100, 1}, 440, 1),
+               second = memoOfTone(u"Second"_qs, u"m4a"_qs, {44100, 1}, 880, 1);
+    const QStringList before = files();
+    for (const int n : {1, 3, 6, 10}) {
+        const FailingFileWrites full(n);
+        show({first, second});
+        press(u"Merge"_qs);
+        finishWork();
+        EXPECT_EQ(list->count(), 2) << n;
+        EXPECT_EQ(files(), before) << n;
+        EXPECT_EQ(alerts.size(), 1) << n;
+        alerts.clear();
+    }
+    expectSound(*first, {{440, 1}});
+    expectSound(*second, {{880, 1}});
+}
