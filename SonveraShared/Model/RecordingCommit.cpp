@@ -6,6 +6,16 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
 
+#include <QFileInfo>
+
+namespace {
+/// Whether the file is there to stay.
+bool isWriteProtected(const QString &path) {
+    const QFileInfo file(path);
+    return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
+}
+} // namespace
+
 Recording::Pointer Recording::copy() const {
     auto copy = make<Recording>(recordingList());
     const std::lock_guard lock(monitor());
@@ -337,6 +347,9 @@ bool Recording::deleteRowAndFiles() {
     // Whoever holds the file may be giving it another name.
     MemoFileLock::Hold hold = m_fileLock->takeIfFree();
     QList<FileRemoval> files = ownFiles();
+    // The next scan would bring the memo back.
+    if (std::ranges::any_of(files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))
+        return false;
     // Without a note of its files, nothing is removed.
     if (!noteFiles(files))
         return false;
