@@ -259,21 +259,29 @@ bool PacketTable::findRealFormat(const DiskFile &file, Error *error) {
     if (!decoder.open(*m_codec, file.path(), error))
         return false;
     std::vector<float> samples;
-    constexpr qint64 Attempts = 8;
-    for (qint64 index = 0; index < std::min(Attempts, count()); ++index) {
+    // The first ones tell it, unless they are damaged. Where hardly any of the others can be decoded either,
+    // the table leads astray, and nothing would be heard of a sound that a repair can find.
+    constexpr qint64 First = 8, Others = 32, FewestOthers = 4;
+    qint64 decoded = 0;
+    bool isDecoded = false;
+    for (qint64 attempt = 0; !isDecoded && attempt < std::min(First + Others, count()); ++attempt) {
+        const qint64 index =
+            attempt < First ? attempt : First + (attempt - First) * (count() - First) / Others;
         const Packet packet = read(file, index, error);
         if (!packet)
             return false;
-        if (decoder.decode(packet.get(), samples)) {
-            m_format.format = decoder.format();
-            // High-efficiency AAC: what its upper half is made of is told only now and then.
-            if (m_codec->codec_id == AV_CODEC_ID_AAC &&
-                qint64(samples.size()) > 1024 * m_format.format.channels)
-                m_preroll = 32;
-            break;
-        }
+        // Some garbage looks like a packet.
+        decoded += decoder.decode(packet.get(), samples);
+        isDecoded = decoded >= (attempt < First ? 1 : FewestOthers);
     }
-    return m_format.format.isValid() ||
+    const bool isAac = m_codec->codec_id == AV_CODEC_ID_AAC;
+    if (isDecoded) {
+        m_format.format = decoder.format();
+        // High-efficiency AAC: what its upper half is made of is told only now and then.
+        if (isAac && qint64(samples.size()) > 1024 * m_format.format.channels)
+            m_preroll = 32;
+    }
+    return (m_format.format.isValid() && (isDecoded || !isAac || !count())) ||
            fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
 }
 

@@ -3,6 +3,7 @@
 
 #include <QFile>
 #include <QTemporaryDir>
+#include <QtEndian>
 
 #include <gtest/gtest.h>
 
@@ -94,6 +95,24 @@ TEST_F(AudioFileConverterTest, TakesAnUnfinishedRecordingForUnreadable) {
     EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({description(url)}));
     EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({description(url)}), QList<Url>{url});
     EXPECT_FALSE(AudioFileConverter::audioContentsEqualAtURL(url, Url::fromFilePath(copy, false)));
+}
+
+/// It would be heard as silence, and so would the merged file that takes its place.
+TEST_F(AudioFileConverterTest, TakesAFileWhoseTableLeadsAstrayForUnreadable) {
+    const Url url = file("a.m4a", 60);
+    QFile changed(url.path());
+    ASSERT_TRUE(changed.open(QIODevice::ReadWrite));
+    QByteArray bytes = changed.readAll();
+    const qsizetype table = bytes.indexOf("stco") + 8;
+    ASSERT_GT(table, 8);
+    for (quint32 index = 1; index <= qFromBigEndian<quint32>(bytes.constData() + table); ++index) {
+        char *const offset = bytes.data() + table + 4 * index;
+        qToBigEndian(qFromBigEndian<quint32>(offset) + 100, offset);
+    }
+    ASSERT_TRUE(changed.seek(0) && changed.write(bytes) == bytes.size());
+    changed.close();
+    EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({description(url)}));
+    EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({description(url)}), QList<Url>{url});
 }
 
 TEST_F(AudioFileConverterTest, KnowsFilesOfTheSameSound) {
