@@ -77,6 +77,7 @@ SearchBar::~SearchBar() {
 void SearchBar::setPlaceholder(const QString &placeholder) {
     m_field->setPlaceholderText(placeholder);
     m_field->setAccessibleName(placeholder);
+    m_scopes->setAccessibleName(placeholder);
 }
 
 void SearchBar::setScopeTitles(const QStringList &titles) {

@@ -39,6 +39,8 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
         row->addWidget(button);
     }
     m_addWithPopup->popupView()->setContentView(earlier);
+    setTabOrder(m_previous, m_add);
+    setTabOrder(m_add, m_next);
     showState();
 }
 
