@@ -146,8 +146,9 @@ bool CaptureEngine::start(Error *error) {
     if (m_session->recordPermission() != RecordPermission::Granted)
         return fail(error, Error::posix(EACCES));
     const AudioFormat format = inputFormat();
+    // A sound service that answers has an output at least.
     if (!format.isValid())
-        return fail(error, Error::posix(ENODEV));
+        return fail(error, Error::posix(m_session->currentRoute().outputs.isEmpty() ? ECONNREFUSED : ENODEV));
     m_inputUid = uidOf(m_session->currentRoute().inputs);
     auto run = std::make_unique<Run>(*m_sinks, format);
     if (!run->open(
