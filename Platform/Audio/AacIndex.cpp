@@ -65,6 +65,8 @@ QByteArray sampleDescription(const AacIndex::Track &track, quint32 bitRate) {
 } // namespace
 
 void AacIndex::append(qsizetype size, int frames) {
+    if (packets() % PacketsInChunk == 0)
+        m_chunks.push_back(m_bytes);
     const quint32 stored = qToBigEndian(quint32(size));
     m_sizes.append(reinterpret_cast<const char *>(&stored), sizeof stored);
     m_bytes += quint64(size);
@@ -93,12 +95,9 @@ QByteArray AacIndex::sampleTable(const Track &track, quint64 offset) const {
 
     const bool isLarge = offset + m_bytes > std::numeric_limits<quint32>::max();
     BigEndianWriter offsets;
-    offsets.u32(0).u32(quint32(wholeChunks + (rest > 0)));
-    for (qint64 packet = 0; packet < packets(); ++packet) {
-        if (packet % PacketsInChunk == 0)
-            isLarge ? offsets.u64(offset) : offsets.u32(quint32(offset));
-        offset += qFromBigEndian<quint32>(m_sizes.constData() + packet * qint64(sizeof(quint32)));
-    }
+    offsets.u32(0).u32(quint32(m_chunks.size()));
+    for (const quint64 chunk : m_chunks)
+        isLarge ? offsets.u64(offset + chunk) : offsets.u32(quint32(offset + chunk));
 
     // A decoder must have read the packet before the one it starts with.
     const QByteArray roll = BigEndianWriter().u32(1 << 24).bytes("roll").u32(2).u32(1).u16(0xffff);

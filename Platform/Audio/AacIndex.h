@@ -36,5 +36,7 @@ private:
     QByteArray m_sizes;
     /// Successive packets of one length.
     std::vector<Run> m_runs;
+    /// Where chunks begin, counted from the first packet.
+    std::vector<quint64> m_chunks;
     quint64 m_bytes = 0, m_frames = 0;
 };
