@@ -2,20 +2,18 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controls/KTUIScrubbingSlider.h"
-#include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
-#include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/BookmarkPictures.h"
+#include "Sonvera/Editing/PictureCell.h"
 
 #include <cmath>
 
 namespace {
-constexpr int TextHeight = 120, RowHeight = 44, PictureMargin = 5;
-constexpr QSize PictureSize(280, 100);
+constexpr int TextHeight = 120, RowHeight = 44;
 constexpr double FontSize = 14;
 } // namespace
 
@@ -36,37 +34,6 @@ protected:
         textView->setGeometry(content.adjusted(-margin, 14 - margin, margin, -4));
     }
     void paintContent(QPainter &, const QRect &) override {}
-};
-
-class BookmarkEditingViewController::PictureCell : public TableViewCell {
-public:
-    using TableViewCell::TableViewCell;
-    const QImage &picture() const { return m_picture; }
-    void setPicture(const QImage &picture) {
-        m_picture = picture;
-        update();
-    }
-    /// In points.
-    QSizeF pictureSize() const {
-        return m_picture.isNull() ? QSizeF()
-                                  : KTUIImageUtilities::sizeThatFits(QSizeF(PictureSize), m_picture);
-    }
-
-protected:
-    void paintContent(QPainter &painter, const QRect &content) override {
-        if (m_picture.isNull()) {
-            drawText(painter, rect(), text(), Theme::font(Theme::TextStyle::Value),
-                Theme::color(Theme::Color::TertiaryLabel), Qt::AlignCenter);
-            return;
-        }
-        Q_UNUSED(content)
-        painter.setRenderHint(QPainter::SmoothPixmapTransform);
-        const QSizeF size = pictureSize();
-        painter.drawImage(QRectF({std::round((width() - size.width()) / 2), PictureMargin}, size), m_picture);
-    }
-
-private:
-    QImage m_picture;
 };
 
 BookmarkEditingViewController::BookmarkEditingViewController()
@@ -145,7 +112,7 @@ void BookmarkEditingViewController::showPicture() {
     if (!hasPicture())
         return;
     const auto shown = editedBookmark();
-    loadBookmarkPicture(shown, PictureSize * 3,
+    loadBookmarkPicture(shown, PictureCell::LargestPicture * 3,
         [weak = std::weak_ptr(sharedFrom(this)), picture = m_newPicture](const QImage &image) {
             const auto self = weak.lock();
             if (!self || self->m_newPicture != picture)
@@ -187,7 +154,7 @@ int BookmarkEditingViewController::heightForRow(TableView *, const IndexPath &pa
     if (row == Row::Text)
         return TextHeight;
     if (row == Row::Picture && !m_pictureCell->picture().isNull())
-        return int(std::ceil(m_pictureCell->pictureSize().height())) + 2 * PictureMargin;
+        return int(std::ceil(m_pictureCell->pictureSize().height())) + 2 * PictureCell::Margin;
     return RowHeight;
 }
 

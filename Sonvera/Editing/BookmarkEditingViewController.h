@@ -7,6 +7,7 @@
 
 class KTUIDetailTableViewCell;
 class KTUIScrubbingSlider;
+class PictureCell;
 
 /// One bookmark of a memo: its text, its time and its picture.
 ///
@@ -51,7 +52,6 @@ public:
 
 private:
     class TextCell;
-    class PictureCell;
     enum class Row { Text, Time, Picture, Delete };
     QList<Row> shownRows() const;
     bool hasPicture() const;

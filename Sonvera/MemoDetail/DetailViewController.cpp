@@ -8,6 +8,7 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/MemoDetail/EmptyDetailView.h"
 #include "Sonvera/MemoDetail/FailureText.h"
 #include "Sonvera/MemoDetail/FinishedRecording.h"
@@ -93,6 +94,8 @@ void DetailViewController::init(const RecordingAudioManager::Pointer &coordinato
     m_recordItem = BarButtonItem::withIcon(
         u"mic-fill"_qs, localizedText("Detail-RecordMore"), [this] { toggleRecording(); },
         BarButtonItem::Style::Red);
+    m_convertItem = BarButtonItem::withIcon(
+        u"arrow-left-right"_qs, localizedText("Convert"), [this] { convertRecording(); });
     m_deleteItem = BarButtonItem::withIcon(
         u"trash"_qs, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
     m_doneItem = make<BarButtonItem>(
@@ -334,6 +337,14 @@ void DetailViewController::programWillEnd() {
     MainLoop::shared().runUntil([&] { return bool(*isGone); }, MostSecondsToEnd);
 }
 
+void DetailViewController::convertRecording() {
+    if (!m_recording)
+        return;
+    m_coordinator->pause();
+    RefactorRecordingViewController::presentFromViewController(
+        sharedFrom(this), {m_recording}, m_coordinator, false);
+}
+
 void DetailViewController::deleteRecording() {
     if (m_recording)
         MemoDeletion::deleteRecordings({m_recording}, m_coordinator, sharedFrom(this));
@@ -383,8 +394,9 @@ void DetailViewController::showState() {
 void DetailViewController::updateToolbar() {
     const bool hasDetails = m_recording && !isEditing();
     navigationItem()->setToolbarItems(
-        hasDetails ? BarButtonItems{m_recordItem, m_deleteItem} : BarButtonItems());
+        hasDetails ? BarButtonItems{m_recordItem, m_convertItem, m_deleteItem} : BarButtonItems());
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
+    m_convertItem->setEnabled(hasDetails && !m_recording->hasWritePreventingProgress());
 }
 
 void DetailViewController::showContent() {

@@ -72,13 +72,14 @@ private:
     void showContent();
     void updateToolbar();
     void programWillEnd();
+    void convertRecording();
     void deleteRecording();
     void showError(const Error &error);
 
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<TakeStarter> m_starter;
     std::shared_ptr<MemoDetailsViewController> m_details;
-    std::shared_ptr<BarButtonItem> m_recordItem, m_deleteItem, m_doneItem;
+    std::shared_ptr<BarButtonItem> m_recordItem, m_convertItem, m_deleteItem, m_doneItem;
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;

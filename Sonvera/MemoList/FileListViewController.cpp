@@ -5,6 +5,7 @@
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoList/MemoCell.h"
@@ -106,6 +107,8 @@ void FileListViewController::viewDidLoad() {
         });
     setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
+    m_convertItem = BarButtonItem::withIcon(QStringLiteral("arrow-left-right"),
+        localizedText(QStringLiteral("Convert")), [this] { convertSelected(); });
     m_mergeItem = BarButtonItem::withIcon(
         QStringLiteral("intersect"), localizedText(QStringLiteral("Merge")), [this] { mergeSelected(); });
     m_deleteItem =
@@ -244,7 +247,7 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
 void FileListViewController::setEditing(bool isEditing, bool animated) {
     KTUISelectableTableView::setEditing(isEditing, animated);
     navigationItem()->setToolbarItems(
-        isEditing ? BarButtonItems{m_mergeItem, m_deleteItem} : BarButtonItems());
+        isEditing ? BarButtonItems{m_convertItem, m_mergeItem, m_deleteItem} : BarButtonItems());
     layOut();
     coordinatorDidChange();
     rowsDidChange();
@@ -256,7 +259,14 @@ void FileListViewController::updateSelectionUINow() {
     // Listening to parts would take the memo away that is open for recording.
     const bool isOpenForRecording =
         m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    m_convertItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
     m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
+}
+
+void FileListViewController::convertSelected() {
+    RefactorRecordingViewController::presentFromViewController(
+        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator, true);
+    setSelecting(false, true);
 }
 
 void FileListViewController::mergeSelected() {

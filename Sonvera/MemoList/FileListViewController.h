@@ -48,13 +48,14 @@ private:
     bool isRecording() const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
+    void convertSelected();
     void mergeSelected();
     void deleteRecordings(const QVariantList &elements);
 
     RecordingList::Pointer m_list;
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<SearchWithFilterController> m_search;
-    std::shared_ptr<BarButtonItem> m_mergeItem, m_deleteItem;
+    std::shared_ptr<BarButtonItem> m_convertItem, m_mergeItem, m_deleteItem;
     QPointer<RoundButton> m_roundButton;
     QPointer<Button> m_wideButton;
     std::vector<Observation> m_observations;

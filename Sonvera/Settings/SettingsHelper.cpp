@@ -9,6 +9,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Settings/AudioSourceSelector.h"
 #include "Sonvera/Settings/CloudSetting.h"
+#include "Sonvera/Settings/LostPicturesViewController.h"
 #include "Sonvera/Settings/MemoCleanUp.h"
 #include "Sonvera/Settings/SoundLevelSlider.h"
 #include "Sonvera/Settings/TrashViewController.h"
@@ -137,6 +138,9 @@ void registerSettingsScreens() {
         KTUIControllerPurpose);
     registry.add(
         QStringLiteral("TrashViewController"), [] { return make<TrashViewController>(); },
+        KTUIControllerPurpose);
+    registry.add(
+        QStringLiteral("LostPicturesViewController"), [] { return make<LostPicturesViewController>(); },
         KTUIControllerPurpose);
     registerLogScreens();
     // Lives as long as the program.

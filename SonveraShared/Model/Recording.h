@@ -312,6 +312,9 @@ public:
     void setBookmarks(const BookmarkList::Pointer &bookmarks);
     void deleteAllBookmarks();
     bool areBookmarksDirty() const;
+    /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
+    /// the main thread.
+    std::optional<QStringList> bookmarkPictureFileNames();
     // What formats without room for bookmarks keep in a store beside the files. Answer false when the store
     // refused.
     /// Null, without an error, when there are none.
@@ -373,8 +376,9 @@ public:
 
     // What a running conversion's progress tells: the descriptions, and the place of the new file.
     static const QString conversionSourceDescriptionsKey, conversionDestinationURLKey;
-    /// Renders the descriptions into the memo's new file; bookmarks and transcript come along. Null while
-    /// another one of this memo runs. Until it has succeeded, and the row is saved, everything stays.
+    /// Renders the descriptions into the memo's new file; bookmarks and transcript come along, to where the
+    /// sound is heard that they belong to. Null while another one of this memo runs. Until it has succeeded,
+    /// and the row is saved, everything stays.
     KTNSProgress::Pointer mergeRecordingDescriptions(
         const QVariantList &descriptions, const RecordingMergeOptions &options);
     void convertSourceFileDescriptionsToFileWithExtension(const QString &extension);
@@ -536,11 +540,25 @@ private:
     void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
     /// Bookmarks and transcript, wherever they are. False when they can't be read.
     bool readExtras(Unsaved &extras, Error *error);
+    struct Notes {
+        QVariantList bookmarks;
+        SVTranscription transcription;
+        qint64 transcriptionType = 0;
+    };
     struct NewFile {
         Url rendered, destination;
         QList<FileRemoval> replaced = {};
         bool hasBoostInside = false, canLackExtras = false;
+        /// What it plays of this memo and others, and how fast. Empty where it plays the memo as it was.
+        QVariantList descriptions = {};
+        double playbackRate = 0;
     };
+    /// This memo's, as they belong to the new file.
+    Notes movedNotes(const Notes &notes, const NewFile &file) const;
+    /// Once the memo has the file. What was changed since the file got its own is moved, too. The cache
+    /// forgets what it has under the former file's key.
+    void takeMovedNotes(
+        const Notes &former, const Unsaved &written, const NewFile &file, const QString &formerCacheKey);
     /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
     /// row is saved, everything else stays.
     bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);

@@ -224,6 +224,30 @@ std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
     return list ? list->array() : QVariantList();
 }
 
+std::optional<QStringList> Recording::bookmarkPictureFileNames() {
+    QVariantList elements;
+    bool areHydrated = false;
+    {
+        const std::lock_guard lock(monitor());
+        elements = m_bookmarkElements;
+        areHydrated = m_areBookmarksHydrated;
+    }
+    if (!areHydrated) {
+        bool areInFile = true;
+        const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
+        // A memo with sound has a file, wherever that is just now.
+        if (!stored || (stored->isEmpty() && duration() > 0 && !KT_fileExistsAtURL(currentURL())))
+            return {};
+        elements += *stored;
+    }
+    QStringList names;
+    for (const QVariant &element : std::as_const(elements))
+        if (const auto bookmark = objectOf<Bookmark>(element);
+            bookmark && !bookmark->imageFileName().isEmpty())
+            names.append(bookmark->imageFileName());
+    return names;
+}
+
 void Recording::deleteAllBookmarks() {
     setBookmarks(nullptr);
 }

@@ -195,7 +195,7 @@ std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescript
 
 BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
     const QVariantList &descriptions, double playbackRate) {
-    // What plays exactly at a cut belongs to neither side.
+    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts.
     constexpr double margin = 0.01;
     const double rate = playbackRate == 0 ? 1 : playbackRate;
     QList<Bookmark::Pointer> moved;
@@ -204,9 +204,12 @@ BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
         const auto recording = recordingOf(description);
         const double position = from(description), length = knownLength(description, recording);
         if (recording) {
-            const auto inside = recording->bookmarks()
-                                    ->bookmarksBeforePosition(position + length - margin)
-                                    ->bookmarksAfterPosition(position + margin);
+            auto inside = recording->bookmarks();
+            const double end = recording->duration();
+            if (SourceDescription::length(description) != 0 && (end <= 0 || position + length < end))
+                inside = inside->bookmarksBeforePosition(position + length - margin);
+            if (position > 0)
+                inside = inside->bookmarksAfterPosition(position + margin);
             for (const auto &bookmark : inside->bookmarks())
                 moved.append(
                     bookmark->bookmarkByChangingPosition((start + bookmark->position() - position) / rate));
@@ -214,6 +217,37 @@ BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
         start += length;
     }
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
+}
+
+Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) const {
+    if (file.descriptions.isEmpty())
+        return notes;
+    const auto carrier = make<Recording>();
+    carrier->setDuration(duration());
+    carrier->setBookmarks(bookmarkListOf(notes.bookmarks));
+    carrier->setTranscription(notes.transcription);
+    carrier->setTranscriptionType(notes.transcriptionType);
+    QVariantList descriptions = file.descriptions;
+    for (QVariant &description : descriptions)
+        if (recordingOf(description).get() == this)
+            set(description, descriptionRecordingKey, variantOf(carrier));
+
+    Notes moved;
+    // A picture that stays keeps its file, which may be out of reach just now.
+    QHash<QString, QString> pictures;
+    for (const auto &bookmark : carrier->bookmarks()->bookmarks())
+        pictures.insert(bookmark->uid(), bookmark->imageFileName());
+    if (const auto bookmarks = bookmarksForRecordingDescriptions(descriptions, file.playbackRate)) {
+        for (const auto &bookmark : bookmarks->bookmarks())
+            if (const QString picture = pictures.value(bookmark->uid()); !picture.isEmpty()) {
+                bookmark->setImageFileName(picture);
+                bookmark->setImageData({});
+            }
+        moved.bookmarks = bookmarks->array();
+    }
+    moved.transcription =
+        transcriptionForRecordingDescriptions(descriptions, file.playbackRate, &moved.transcriptionType);
+    return moved;
 }
 
 SVTranscription Recording::transcriptionForRecordingDescriptions(

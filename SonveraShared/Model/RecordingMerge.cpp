@@ -235,8 +235,9 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     if (files.folder.isNull())
         return false;
     const Url rendered = Url::fromFilePath(files.folder, true).appendingPathComponent(*name);
-    const bool isWholeFile =
-        copies->size() == 1 && from(copies->first()) <= 0 && length(descriptions[0]) == 0;
+    const bool isWholeMemo =
+        descriptions.size() == 1 && from(descriptions[0]) <= 0 && length(descriptions[0]) == 0;
+    const bool isWholeFile = copies->size() == 1 && from(copies->first()) <= 0 && isWholeMemo;
     QSet<Url> incomplete;
     for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
         incomplete.insert(source.value<Url>());
@@ -245,6 +246,13 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
 
     NewFile file{rendered, destination};
     if (options.recordingOwnsFiles) {
+        const bool namesMemos = std::any_of(descriptions.begin(), descriptions.end(),
+            [](const QVariant &one) { return one.toMap().contains(descriptionRecordingKey); });
+        if (namesMemos && !(isWholeMemo && !changesRate(options))) {
+            // Where something was left out, what follows plays earlier.
+            file.descriptions = incomplete.isEmpty() ? descriptions : *copies;
+            file.playbackRate = options.playbackRate;
+        }
         file.replaced = ownFiles();
         file.replaced.removeIf([&](const FileRemoval &own) {
             const Url url = Url::fromFilePath(own.path, false);
@@ -289,10 +297,15 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
         if (m_transcriptionChanges.areUnsaved())
             extras.transcription = m_dirtyTranscription;
     }
-    if (!extras.transcription)
+    if (!extras.transcription) {
         extras.transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
-    // Some formats have no room for one.
-    return !problem || problem.domain() == RecordingFileErrorDomain || fail(error, problem);
+        // Some formats have no room for one.
+        if (problem.domain() == RecordingFileErrorDomain) {
+            problem = {};
+            extras.transcription = storedTranscription(fileName(), &problem);
+        }
+    }
+    return !problem || fail(error, problem);
 }
 
 bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error) {
@@ -306,10 +319,19 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     }
     if (!readExtras(extras, error) && !file.canLackExtras)
         return false;
-    if (extras.transcription && extras.transcription->isNull())
-        extras.transcription.reset();
+    const bool movesNotes = !file.descriptions.isEmpty();
+    const Notes former{extras.bookmarks.value_or(QVariantList()),
+        extras.transcription.value_or(SVTranscription()), transcriptionType()};
+    const Notes notes = movedNotes(former, file);
+    if (extras.bookmarks)
+        extras.bookmarks = notes.bookmarks;
+    extras.transcription.reset();
+    if (!notes.transcription.isNull())
+        extras.transcription = notes.transcription;
     extras.information = infoDictionary();
     extras.information.remove(QStringLiteral("sourceFileDescriptions"));
+    if (movesNotes)
+        extras.information.insert(transcriptionTypeKey, notes.transcriptionType);
     if (file.hasBoostInside) {
         extras.information.insert(volumeKey, 0.0);
         extras.information.insert(volumeBoostPositionKey, 0.0);
@@ -333,7 +355,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             m_fileChanges.mark();
             m_bookmarkChanges.mark();
             if (extras.transcription) {
-                m_dirtyTranscription = *extras.transcription;
+                m_dirtyTranscription = former.transcription;
                 m_transcriptionChanges.mark();
             }
         }
@@ -343,7 +365,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         return fail(error, problem);
     }
 
-    const QString formerName = fileName();
+    const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
     {
         const ChangeScope nameScope(this, fileNameKey),
             listScope(this, QStringLiteral("sourceFileDescriptions"));
@@ -356,6 +378,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         m_needsFileNameUpdateUsingTitle = true;
         markChanged(Row);
     }
+    if (movesNotes)
+        takeMovedNotes(former, extras, file, formerCacheKey);
     QVariantMap news = properties;
     if (file.hasBoostInside)
         news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});

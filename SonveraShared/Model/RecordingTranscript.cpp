@@ -123,3 +123,38 @@ SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Erro
         fail(error, problem);
     return transcription;
 }
+
+void Recording::takeMovedNotes(
+    const Notes &former, const Unsaved &written, const NewFile &file, const QString &formerCacheKey) {
+    // The new file may get the name of the old one.
+    TranscriptionCache::shared().store(formerCacheKey, {});
+    Notes latest = former;
+    quint64 bookmarkChanges = written.bookmarkChanges, transcriptionChanges = written.transcriptionChanges;
+    for (bool isTaken = false; !isTaken;) {
+        const Notes moved = movedNotes(latest, file);
+        const ChangeScope typeScope(this, transcriptionTypeKey), positionScope(this, lastPositionKey);
+        const std::lock_guard lock(monitor());
+        isTaken = bookmarkChanges == m_bookmarkChanges.current() &&
+                  transcriptionChanges == m_transcriptionChanges.current();
+        if (!isTaken) {
+            latest.bookmarks = m_bookmarkElements;
+            if (transcriptionChanges != m_transcriptionChanges.current())
+                latest.transcription = m_dirtyTranscription;
+            latest.transcriptionType = m_row.transcriptionType;
+            bookmarkChanges = m_bookmarkChanges.current();
+            transcriptionChanges = m_transcriptionChanges.current();
+            continue;
+        }
+        if (written.bookmarks) {
+            m_bookmarkElements = moved.bookmarks;
+            m_areShownBookmarksBehind = true;
+        }
+        if (m_transcriptionChanges.areUnsaved())
+            m_dirtyTranscription = moved.transcription;
+        m_isTranscriptionKnownEmpty = moved.transcription.isNull();
+        m_row.transcriptionType = moved.transcriptionType;
+        m_row.lastPosition = 0;
+        markChanged(Row);
+    }
+    showBookmarks();
+}

@@ -6,11 +6,14 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Settings/LostPicturesViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Settings/TrashViewController.h"
+#include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QPainter>
 #include <QTemporaryDir>
 
 namespace {
@@ -69,6 +72,31 @@ const Scene logs("logs", [](Stage &stage) {
         ->updateSettingsDescription();
     stage.wait();
     choose(stage, navigation, QStringLiteral("Logs"));
+});
+
+const Scene lostPictures("lost-pictures", [](Stage &stage) {
+    Bookmark::createAbsoluteImagesFilePathIfNeeded();
+    for (const auto &[name, size] :
+        {std::pair("Board.jpg", QSize(480, 330)), {"Door.jpg", QSize(300, 500)}}) {
+        QImage picture(size, QImage::Format_RGB32);
+        QPainter painter(&picture);
+        QLinearGradient sky(0, 0, 0, size.height());
+        sky.setColorAt(0, QColor(0x7fa8c9));
+        sky.setColorAt(1, QColor(0xe9d8b4));
+        painter.fillRect(picture.rect(), sky);
+        painter.fillRect(QRect(0, size.height() * 3 / 4, size.width(), size.height()), QColor(0x4d6b53));
+        picture.save(Bookmark::absoluteImageFilePathFromFileName(QString::fromLatin1(name)));
+    }
+    const auto navigation = showSettings(stage);
+    choose(stage, navigation, QStringLiteral("More"));
+    choose(stage, navigation, QStringLiteral("Lost pictures"));
+    const auto screen =
+        std::dynamic_pointer_cast<LostPicturesViewController>(navigation->topViewController());
+    MainLoop::shared().runUntil([&] { return screen->lostPictures().has_value(); }, 10);
+    for (int i = 0; i < 20; ++i) {
+        stage.wait(0.1);
+        MainLoop::shared().runUntil([] { return false; }, 0.02);
+    }
 });
 
 const Scene trash("trash", [](Stage &stage) {

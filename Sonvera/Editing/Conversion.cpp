@@ -1,0 +1,75 @@
+#include "Sonvera/Editing/Conversion.h"
+
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <cmath>
+
+namespace {
+/// Whoever chooses so near to an end means the end.
+constexpr double AtEnd = 0.1;
+constexpr double CompressionFactor = 10;
+} // namespace
+
+Conversion::Part Conversion::partOf(const Recording &memo) const {
+    const double duration = memo.duration();
+    Part chosen = part.value_or(Part{0, duration});
+    if (chosen.end > duration - AtEnd)
+        chosen.end = duration;
+    // No splinter stays before what is left out.
+    if (chosen.isExcluded && chosen.start < AtEnd)
+        chosen.start = 0;
+    chosen.end = std::max(chosen.start, chosen.end);
+    return chosen;
+}
+
+QVariantList Conversion::descriptions(const Recording::Pointer &memo) const {
+    const bool normalizes = UserDefaults::isNormalizeVolumeFilterEnabled();
+    const auto [start, end, isExcluded] = partOf(*memo);
+    if (!part || (isExcluded && start == end))
+        return memo->recordingDescriptionsChangingPosition(0, 0, normalizes);
+    if (isExcluded)
+        return memo->recordingDescriptionsRemovingPosition(start, end - start, normalizes);
+    if (start == end)
+        return {};
+    // How long a memo is may be known a little less exactly than its file has it.
+    const double length = end == memo->duration() ? 0 : end - start;
+    return memo->recordingDescriptionsChangingPosition(start, length, normalizes);
+}
+
+double Conversion::length(const Recording &memo) const {
+    const auto [start, end, isExcluded] = partOf(memo);
+    const double used = isExcluded ? memo.duration() - (end - start) : end - start;
+    return options.playbackRate > 0 ? used / options.playbackRate : used;
+}
+
+quint64 Conversion::size(const Recording &memo) const {
+    if (memo.duration() <= 0)
+        return 0;
+    double size = length(memo) * double(memo.fileSize()) / memo.duration();
+    if (options.sampleRate > 0)
+        size *= std::exp2(double(Recording::qualityFromSampleRate(options.sampleRate)) -
+                          double(Recording::qualityFromSampleRate(memo.sampleRate())));
+    const bool wasWav = memo.format() == u"wav", isWav = options.format == u"wav";
+    if (wasWav != isWav)
+        size *= isWav ? CompressionFactor : 1 / CompressionFactor;
+    return quint64(size);
+}
+
+bool Conversion::replace(const Recording::Pointer &memo) const {
+    const QVariantList used = descriptions(memo);
+    if (used.isEmpty() || memo->hasWritePreventingProgress())
+        return false;
+    RecordingMergeOptions own = options;
+    own.recordingOwnsFiles = own.useTrashcan = true;
+    return memo->mergeRecordingDescriptions(used, own) != nullptr;
+}
+
+bool Conversion::copy(const Recording::Pointer &memo, RecordingList &list) const {
+    const QVariantList used = descriptions(memo);
+    const auto copy =
+        used.isEmpty() ? nullptr
+                       : list.addRecordingMergingRecordingDescriptions(used, options, memo->title() + u'*');
+    if (copy)
+        copy->setTags(memo->tags());
+    return copy != nullptr;
+}

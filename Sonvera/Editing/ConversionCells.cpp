@@ -1,0 +1,137 @@
+#include "Sonvera/Editing/ConversionCells.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Drawing.h"
+
+#include <QStyle>
+
+#include <cmath>
+
+namespace {
+constexpr int NameWidth = 100, Gap = 12;
+// Controls need room for their focus ring.
+constexpr int RingMargin = 4;
+constexpr int PlayDiameter = 30;
+constexpr double SquareSize = 22, SquareRadius = 6;
+
+/// Shows where playing is, on another slider's track.
+class PlaySlider : public Slider {
+public:
+    using Slider::Slider;
+    QString accessibleValue() const override { return KTNSNumberFormatter::stringFromTimeInterval(value()); }
+
+protected:
+    void paintTrack(QPainter &, const QRectF &, const QRectF &) override {}
+};
+} // namespace
+
+ControlsCell::ControlsCell(
+    const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent)
+    : TableViewCell(parent)
+    , m_controls(controls)
+    , m_filling(filling) {
+    setText(name);
+    setTextStyle(Theme::TextStyle::Name);
+    setTextColor(Theme::Color::SecondaryLabel);
+    for (QWidget *control : controls)
+        control->setParent(this);
+}
+
+void ControlsCell::layoutContent(const QRect &content) {
+    int room = content.width() + 2 * RingMargin;
+    for (const QWidget *control : m_controls)
+        room -= control == m_filling ? 0 : control->sizeHint().width();
+    int left = content.left() - RingMargin;
+    if (!m_filling)
+        left += room;
+    else if (!text().isEmpty())
+        left += NameWidth + Gap;
+    const int rest = room - (left - content.left() + RingMargin);
+    for (QWidget *control : m_controls) {
+        const int width = control == m_filling ? rest : control->sizeHint().width();
+        const int height = std::min(control->sizeHint().height(), content.height());
+        control->setGeometry(QStyle::visualRect(layoutDirection(), content,
+            {left, content.top() + (content.height() - height) / 2, width, height}));
+        left += width;
+    }
+}
+
+PortionCell::PortionCell(QWidget *parent)
+    : TableViewCell(parent)
+    , m_playButton(Button::withIcon(QStringLiteral("play.circle.fill"), localizedText("PlayButtonTitle")))
+    , m_portionSlider(new KTUITimeSelectionSlider(this))
+    , m_playSlider(new PlaySlider(this)) {
+    m_playButton->setParent(this);
+    m_playButton->setIcon(QStringLiteral("pause.circle.fill"), Control::Selected);
+    m_playButton->setIconSize(PlayDiameter);
+    m_playButton->setContentColor(Theme::Color::SecondaryLabel);
+    m_portionSlider->setScrubbingEnabled(true);
+    m_playSlider->setColor(Theme::Color::Label);
+    m_playSlider->setAccessibleName(localizedText("PlayBar-Position"));
+    m_playSlider->hide();
+}
+
+void PortionCell::layoutContent(const QRect &content) {
+    const QSize button = m_playButton->sizeHint();
+    const int beside = (button.width() - PlayDiameter) / 2;
+    const auto place = [&](int left, int width, int height) {
+        return QStyle::visualRect(layoutDirection(), content,
+            {left, content.top() + (content.height() - height) / 2, width, height});
+    };
+    m_playButton->setGeometry(place(content.left() - beside, button.width(), button.height()));
+    const int left = content.left() + PlayDiameter + Theme::CardMargin / 2;
+    m_portionSlider->setGeometry(
+        place(left, content.right() + 1 - left, m_portionSlider->sizeHint().height()));
+    placePlaySlider(m_isInPortion);
+}
+
+void PortionCell::placePlaySlider(bool isInPortion) {
+    m_isInPortion = isInPortion;
+    // Between the handles; beside those stands half of the thumb when it is at one of them.
+    const QRectF bounds(m_portionSlider->rect()), track = m_portionSlider->trackRect(bounds);
+    QRectF way = track;
+    if (isInPortion) {
+        const QRectF range = m_portionSlider->currentThumbRect();
+        const double handle = track.left() - m_portionSlider->thumbRect(bounds, track, 0, 0).left();
+        way = range.adjusted(handle, 0, -handle, 0);
+    }
+    const double beside = m_playSlider->thumbRect({}, {}, 0).width() / 2 + RingMargin;
+    m_playSlider->setGeometry(QRectF(way.left() - beside, 0, way.width() + 2 * beside, bounds.height())
+                                  .translated(m_portionSlider->pos())
+                                  .toAlignedRect());
+}
+
+QualitySlider::QualitySlider(QWidget *parent)
+    : KTUISliderWithMarks(parent) {
+    setAccessibleName(localizedText("Quality"));
+    setRange(0, Best);
+    setStep(1);
+    setStops([](double value) { return std::round(value); });
+    setMarkStyle(MarkStyle::Tick);
+    setMarks(make<KTNSSortedArray>(QVariantList{0., 1., 2.}));
+}
+
+QRectF QualitySlider::thumbRect(const QRectF &, const QRectF &track, double value) const {
+    double part = value / Best;
+    if (layoutDirection() == Qt::RightToLeft)
+        part = 1 - part;
+    return {std::round(track.left() + (track.width() - SquareSize) * part),
+        track.center().y() - SquareSize / 2, SquareSize, SquareSize};
+}
+
+QString QualitySlider::accessibleValue() const {
+    return quality() == 0   ? localizedText("Settings-Quality8")
+           : quality() == 1 ? localizedText("Settings-Quality16")
+                            : localizedText("Settings-Quality44");
+}
+
+void QualitySlider::paintThumb(QPainter &painter, const QRectF &thumb) {
+    fillRounded(painter, thumb, SquareRadius,
+        Theme::color(isEnabled() ? Theme::Color::Accent : Theme::Color::TertiaryLabel));
+    if (const QColor over = overlay(); over.alpha() > 0)
+        fillRounded(painter, thumb, SquareRadius, over);
+    if (state() & Focused)
+        drawFocusRing(painter, thumb, SquareRadius);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
+#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "Platform/Interface/TableViewCell.h"
+
+/// A row of several controls.
+class ControlsCell : public TableViewCell {
+public:
+    /// They stand at the row's end; or, if one of them takes the room that is left, behind the column of
+    /// names. The cell owns them.
+    ControlsCell(
+        const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent = nullptr);
+
+protected:
+    void layoutContent(const QRect &content) override;
+
+private:
+    const QList<QWidget *> m_controls;
+    QWidget *const m_filling;
+};
+
+/// Chooses a part of a memo, and plays it.
+class PortionCell : public TableViewCell {
+public:
+    explicit PortionCell(QWidget *parent = nullptr);
+
+    Button *playButton() const { return m_playButton; }
+    KTUITimeSelectionSlider *portionSlider() const { return m_portionSlider; }
+    /// Lies over the other one while something plays. Only its thumb is seen.
+    Slider *playSlider() const { return m_playSlider; }
+    /// Where playing goes: through the part, or through all of the memo.
+    void placePlaySlider(bool isInPortion);
+
+protected:
+    void layoutContent(const QRect &content) override;
+
+private:
+    Button *const m_playButton;
+    KTUITimeSelectionSlider *const m_portionSlider;
+    Slider *const m_playSlider;
+    bool m_isInPortion = true;
+};
+
+/// Chooses one of the sample rates, by Recording's numbers for them.
+class QualitySlider : public KTUISliderWithMarks {
+public:
+    static constexpr int Best = 2;
+    explicit QualitySlider(QWidget *parent = nullptr);
+    int quality() const { return int(value() + 0.5); }
+
+    QRectF thumbRect(const QRectF &bounds, const QRectF &track, double value) const override;
+    QString accessibleValue() const override;
+
+protected:
+    void paintThumb(QPainter &painter, const QRectF &thumb) override;
+};

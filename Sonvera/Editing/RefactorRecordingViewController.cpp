@@ -1,0 +1,449 @@
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Interface/Slider.h"
+#include "Platform/Kernel/Format.h"
+#include "Sonvera/Editing/ConversionCells.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QKeyEvent>
+#include <QMenu>
+
+#include <cmath>
+
+namespace {
+constexpr int SheetWidth = 540, PortionHeight = 61, BookmarksHeight = 48, ExtractHeight = 52;
+constexpr double SlowestRate = 0.5, FastestRate = 6;
+constexpr double OfferedRates[] = {0.5, 1, 48000. / 44100, 1.5, 2, 3, 6};
+constexpr double TickInterval = 0.1, MoveDelay = 0.2, EstimateDelay = 0.2, AnnouncementDelay = 0.1;
+/// So shortly before its end, the part that is left out isn't skipped any more.
+constexpr double AlmostSkipped = 0.1;
+
+/// Lets Escape cancel, which elsewhere on the sheet means no more than a press beside it.
+class EscapeKey : public QObject {
+public:
+    EscapeKey(QWidget *view, std::function<void()> pressed)
+        : m_pressed(std::move(pressed)) {
+        view->installEventFilter(this);
+    }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Escape)
+            return false;
+        MainLoop::shared().post(m_pressed);
+        return true;
+    }
+
+private:
+    const std::function<void()> m_pressed;
+};
+
+void tellRefused(const Recording::Pointer &memo, bool isBusy) {
+    QString message = format(localizedText("CreatingCopyFailedAlertViewMSG"), memo->title());
+    if (isBusy)
+        message += u'\n' + localizedText("Convert-Busy");
+    ModelAlert{localizedText("CreatingCopyFailedAlertViewTitle"), message, {}}.present();
+}
+} // namespace
+
+void RefactorRecordingViewController::init(const QList<Recording::Pointer> &recordings,
+    const RecordingAudioManager::Pointer &coordinator, bool isPlaybackRateAdjustable) {
+    m_recordings = recordings;
+    m_coordinator = coordinator;
+    m_isPlaybackRateAdjustable = isPlaybackRateAdjustable;
+    setTitle(localizedText("Convert"));
+    m_doneItem = make<BarButtonItem>(
+        localizedText("DoneButtonTitle"), [this] { doneAction(); }, BarButtonItem::Style::Done);
+    setLeftBarButtonItems(
+        BarButtonItems{make<BarButtonItem>(localizedText("CancelButtonTitle"), [this] { cancelAction(); })},
+        0);
+    setRightBarButtonItems(BarButtonItems{m_doneItem}, 0);
+}
+
+RefactorRecordingViewController::Pointer RefactorRecordingViewController::presentFromViewController(
+    const std::shared_ptr<ViewController> &presenter, const QList<Recording::Pointer> &recordings,
+    const RecordingAudioManager::Pointer &coordinator, bool isPlaybackRateAdjustable) {
+    const auto screen =
+        make<RefactorRecordingViewController>(recordings, coordinator, isPlaybackRateAdjustable);
+    const auto around = make<NavigationController>(screen);
+    around->setPreferredContentSize(
+        {SheetWidth, Theme::NavigationBarHeight + screen->tableView()->contentHeight()});
+    around->presentation()->setShouldEnd([weak = std::weak_ptr(screen)] {
+        if (const auto screen = weak.lock())
+            screen->doneAction();
+        return false;
+    });
+    presenter->present(around);
+    return screen;
+}
+
+// The rows
+
+void RefactorRecordingViewController::viewDidLoad() {
+    KTUITableViewOrientable::viewDidLoad();
+    makeConversionCells();
+    QList<Row> conversion{Row::Quality};
+    if (single())
+        makePortionCells();
+    else
+        conversion << Row::ChangeQuality;
+    if (AudioFileConverter::AACEncoderAvailable())
+        conversion << Row::Format;
+    if (m_isPlaybackRateAdjustable)
+        conversion << Row::PlaybackRate << Row::KeepPitch;
+    m_sections = single() ? QList<QList<Row>>{{Row::Portion, Row::Bookmarks, Row::Extract}, conversion,
+                                {Row::Length, Row::Size}}
+                          : QList<QList<Row>>{conversion};
+    for (TableViewCell *cell : std::as_const(m_cells))
+        cell->hide();
+    loadRecordings();
+    tableView()->reloadData();
+}
+
+void RefactorRecordingViewController::makePortionCells() {
+    QWidget *rows = tableView()->viewport();
+    m_portion = new PortionCell(rows);
+    m_portion->playButton()->addHandler(Control::PrimaryAction, [this] { togglePreview(); });
+    m_portion->portionSlider()->addHandler(Control::ValueChanged, [this] { portionDidChange(); });
+    m_portion->playSlider()->addHandler(Control::ValueChanged, [this] {
+        if (!m_move.isValid())
+            m_move = MainLoop::shared().after(MoveDelay, [this] { playSliderDidMove(); });
+    });
+    m_portion->playSlider()->addHandler(Control::TouchUpInside, [this] { playSliderDidMove(); });
+    m_cells[Row::Portion] = m_portion;
+
+    m_edge = new SegmentedControl({localizedText("Left"), localizedText("Right")});
+    m_edge->setIcons({QStringLiteral("range.left"), QStringLiteral("range.right")});
+    m_edge->setAccessibleName(localizedText("Convert-Edge"));
+    auto *previous = Button::withIcon(QStringLiteral("backward.fill"), localizedText("Previous bookmark"));
+    auto *next = Button::withIcon(QStringLiteral("forward.fill"), localizedText("Next bookmark"));
+    previous->addHandler(Control::PrimaryAction, [this] { moveEdge(false); });
+    next->addHandler(Control::PrimaryAction, [this] { moveEdge(true); });
+    m_cells[Row::Bookmarks] =
+        new ControlsCell(localizedText("Bookmarks"), {m_edge, previous, next}, nullptr, rows);
+
+    m_extract =
+        new SegmentedControl({localizedText("ExtractSegmentTitle"), localizedText("ExludeSegmentTitle")});
+    m_extract->setAccessibleName(localizedText("SelectPortionToCopy"));
+    m_extract->addHandler(Control::ValueChanged, [this] { portionDidChange(); });
+    m_cells[Row::Extract] = new ControlsCell({}, {m_extract}, m_extract, rows);
+
+    for (const auto &[row, name] : {std::pair(Row::Length, localizedText("RecordingIdLength")),
+             {Row::Size, localizedText("ApproximateSize")}}) {
+        auto *cell = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Text, rows);
+        cell->setName(name);
+        cell->setValueEnabled(false);
+        cell->setValueAlignment(Qt::AlignRight);
+        m_cells[row] = cell;
+    }
+}
+
+void RefactorRecordingViewController::makeConversionCells() {
+    QWidget *rows = tableView()->viewport();
+    m_quality = new QualitySlider;
+    m_quality->addHandler(Control::ValueChanged, [this] {
+        m_changeQuality->setToggle(true);
+        showEstimates();
+    });
+    auto *worse = Button::withIcon(QStringLiteral("minus"), localizedText("Convert-WorseQuality"));
+    auto *better = Button::withIcon(QStringLiteral("plus"), localizedText("Convert-BetterQuality"));
+    worse->addHandler(Control::PrimaryAction, [this] { m_quality->adjustTo(m_quality->value() - 1); });
+    better->addHandler(Control::PrimaryAction, [this] { m_quality->adjustTo(m_quality->value() + 1); });
+    m_cells[Row::Quality] =
+        new ControlsCell(localizedText("Quality"), {worse, m_quality, better}, m_quality, rows);
+
+    const auto makeSwitch = [&](Row row, const QString &name) {
+        auto *cell = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Switch, rows);
+        cell->setName(name);
+        cell->setAllowsEditionInNonEditingState(true);
+        cell->setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
+        m_cells[row] = cell;
+        return cell;
+    };
+    m_changeQuality = makeSwitch(Row::ChangeQuality, localizedText("ChangeQuality"));
+    m_keepPitch = makeSwitch(Row::KeepPitch, localizedText("Property-Audio-KeepPitch"));
+
+    m_format = new SegmentedControl({QStringLiteral("wav"), QStringLiteral("m4a")});
+    m_format->setAccessibleName(localizedText("Detail-Format"));
+    m_format->setSelectedIndex(UserDefaults::isCompressNewRecordings());
+    m_format->addHandler(Control::ValueChanged, [this] { showEstimates(); });
+    m_cells[Row::Format] = new ControlsCell(localizedText("Detail-Format"), {m_format}, nullptr, rows);
+
+    m_rate = new KTUIScrubbingSlider;
+    m_rate->setRange(SlowestRate, FastestRate);
+    m_rate->setStep(0.1);
+    m_rate->setScrubbingEnabled(true);
+    m_rate->setValueFormatterType(KTUIScrubbingSlider::Decimal);
+    m_rate->setLabelConfigurations({SliderLabelValue | SliderLabelLeading | SliderLabelBeside});
+    m_rate->setAccessibleName(localizedText("Property-Audio-PlaybackRate"));
+    m_rate->addHandler(Control::ValueChanged, [this] {
+        m_exactRate.reset();
+        if (!m_estimate.isValid())
+            m_estimate = MainLoop::shared().after(EstimateDelay, [this] { showEstimates(); });
+    });
+    m_cells[Row::PlaybackRate] =
+        new ControlsCell(localizedText("Property-Audio-PlaybackRate"), {m_rate}, m_rate, rows);
+}
+
+int RefactorRecordingViewController::heightForRow(TableView *, const IndexPath &path) {
+    switch (rowAt(path)) {
+    case Row::Portion:
+        return PortionHeight;
+    case Row::Bookmarks:
+        return BookmarksHeight;
+    case Row::Extract:
+        return ExtractHeight;
+    default:
+        return Theme::rowHeight();
+    }
+}
+
+QString RefactorRecordingViewController::titleForHeader(TableView *, int section) {
+    return m_sections[section].first() == Row::Portion ? localizedText("SelectPortionToCopy") : QString();
+}
+
+void RefactorRecordingViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {
+    if (rowAt(path) != Row::PlaybackRate)
+        return;
+    for (const double rate : OfferedRates)
+        menu.addAction(NumberText::decimal(rate, 1, 1), [this, rate] { setPlaybackRate(rate); });
+}
+
+// What is chosen
+
+void RefactorRecordingViewController::loadRecordings() {
+    quint64 quality = 0;
+    for (const auto &recording : std::as_const(m_recordings))
+        quality = std::max(quality, Recording::qualityFromSampleRate(recording->sampleRate()));
+    m_quality->setValue(double(quality));
+    m_rate->setValue(1);
+    if (const auto memo = single()) {
+        auto *portion = m_portion->portionSlider();
+        portion->setMaximumValue(memo->duration());
+        portion->setRightValue(memo->duration());
+        portion->setLeftValue(0);
+    }
+    showEstimates();
+}
+
+bool RefactorRecordingViewController::isExtracting() const {
+    return !m_extract || m_extract->selectedIndex() == 0;
+}
+
+bool RefactorRecordingViewController::isCompressSelected() const {
+    return m_format && m_format->selectedIndex() == 1;
+}
+
+void RefactorRecordingViewController::setCompressSelected(bool isSelected) {
+    view();
+    m_format->setSelectedIndex(isSelected);
+    showEstimates();
+}
+
+double RefactorRecordingViewController::playbackRate() const {
+    return m_exactRate.value_or(std::round(m_rate->value() * 10) / 10);
+}
+
+void RefactorRecordingViewController::setPlaybackRate(double rate) {
+    m_rate->setValue(rate);
+    m_exactRate = rate;
+    showEstimates();
+}
+
+Conversion RefactorRecordingViewController::conversion() const {
+    Conversion conversion;
+    if (m_portion)
+        conversion.part = Conversion::Part{m_portion->portionSlider()->leftValue(),
+            m_portion->portionSlider()->rightValue(), !isExtracting()};
+    if (m_changeQuality->toggle())
+        conversion.options.sampleRate = Recording::sampleRateFromQuality(quint64(m_quality->quality()));
+    if (m_isPlaybackRateAdjustable) {
+        conversion.options.playbackRate = playbackRate();
+        conversion.options.pitchCorrectionEnabled = m_keepPitch->toggle();
+    }
+    conversion.options.format = isCompressSelected() ? QStringLiteral("m4a") : QStringLiteral("wav");
+    return conversion;
+}
+
+void RefactorRecordingViewController::showEstimates() {
+    m_estimate.invalidate();
+    const auto memo = single();
+    if (!memo || !m_portion)
+        return;
+    const Conversion conversion = this->conversion();
+    const auto show = [this](Row row, const QString &text) {
+        static_cast<KTUIDetailTableViewCell *>(m_cells[row])->setString(text);
+    };
+    show(Row::Length, KTNSNumberFormatter::stringFromTimeInterval(conversion.length(*memo)));
+    show(Row::Size, KTNSNumberFormatter::stringFromFileSize(conversion.size(*memo)));
+    const bool leavesSound = !conversion.descriptions(memo).isEmpty();
+    m_doneItem->setEnabled(leavesSound);
+    m_portion->playButton()->setEnabled(leavesSound);
+}
+
+// Converting
+
+void RefactorRecordingViewController::doneAction() {
+    if (!m_doneItem->isEnabled())
+        return;
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle({}, {}, Alert::Style::ActionSheet);
+    const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
+        alert->addActionWithTitle(
+            title, style, [weak = std::weak_ptr(sharedFrom(this)), replaces](const Alert::Action &) {
+                if (const auto self = weak.lock())
+                    self->convert(replaces);
+            });
+    };
+    add(localizedText("Replace"), AlertAction::Style::Destructive, true);
+    add(localizedText("CreateCopy"), AlertAction::Style::Default, false);
+    alert->addCancelActionWithTitle();
+    alert->presentFromViewController(sharedFrom(this), m_doneItem);
+}
+
+void RefactorRecordingViewController::convert(bool replaces) {
+    const Conversion conversion = this->conversion();
+    const auto list = m_coordinator->recordingList();
+    m_coordinator->stop();
+    for (const auto &memo : std::as_const(m_recordings)) {
+        const bool isBusy = replaces && memo->hasWritePreventingProgress();
+        if (!(replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list)))
+            tellRefused(memo, isBusy);
+    }
+    const auto self = sharedFrom(this);
+    disappear();
+    if (auto *screens = RootScreens::shared())
+        screens->dismissPresentedRecording();
+}
+
+// The preview
+
+void RefactorRecordingViewController::viewWillAppear(bool animated) {
+    KTUITableViewOrientable::viewWillAppear(animated);
+    const auto memo = single();
+    if (!memo || m_before)
+        return;
+    m_coordinator->stop();
+    const bool isLoaded =
+        m_coordinator->recording() == memo && m_coordinator->mode() == RecordingAudioManager::PlayingMode;
+    std::optional<double> position;
+    if (isLoaded)
+        position = m_coordinator->position();
+    else
+        m_coordinator->setRecording(memo);
+    m_before = {m_coordinator->actionAtPlaybackEnd(), position};
+    // What is heard is this memo, and no other one after it.
+    m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
+    m_running = m_coordinator->observe(
+        RecordingAudioManager::runningKey, [this](const Change &) { runningDidChange(); });
+}
+
+void RefactorRecordingViewController::viewDidAppear(bool animated) {
+    KTUITableViewOrientable::viewDidAppear(animated);
+    if (const auto around = navigationController())
+        m_escape = std::make_unique<EscapeKey>(around->view(), [weak = std::weak_ptr(sharedFrom(this))] {
+            if (const auto self = weak.lock())
+                self->cancelAction();
+        });
+    // Where the key is heard from.
+    tableView()->setFocus(Qt::OtherFocusReason);
+}
+
+void RefactorRecordingViewController::viewWillDisappear(Departure departure, bool animated) {
+    KTUITableViewOrientable::viewWillDisappear(departure, animated);
+    if (!m_before)
+        return;
+    m_coordinator->stop();
+    if (departure == Departure::Covered)
+        return;
+    m_ticks.invalidate();
+    m_move.invalidate();
+    m_running.end();
+    m_coordinator->setActionAtPlaybackEnd(m_before->actionAtEnd);
+    if (m_before->position && m_coordinator->recording() == single())
+        m_coordinator->setPosition(*m_before->position);
+    m_before.reset();
+}
+
+void RefactorRecordingViewController::portionDidChange() {
+    const auto *portion = m_portion->portionSlider();
+    auto *play = m_portion->playSlider();
+    if (isExtracting())
+        play->setRange(portion->leftValue(), portion->rightValue());
+    else
+        play->setRange(0, portion->maximumValue());
+    m_portion->placePlaySlider(isExtracting());
+    if (m_coordinator->isRunning())
+        playSliderDidMove();
+    showEstimates();
+}
+
+void RefactorRecordingViewController::moveEdge(bool isForward) {
+    const auto memo = single();
+    auto *portion = m_portion->portionSlider();
+    const bool isRight = m_edge->selectedIndex() == 1;
+    const double edge = isRight ? portion->rightValue() : portion->leftValue();
+    const double moved = isForward ? memo->bookmarks()->positionAfterPosition(edge, memo->duration())
+                                   : memo->bookmarks()->positionBeforePosition(edge, 0);
+    if (isRight)
+        portion->setRightValue(moved);
+    else
+        portion->setLeftValue(moved);
+    if (m_coordinator->isRunning())
+        return;
+    m_announcement = MainLoop::shared().after(AnnouncementDelay, [portion, isRight] {
+        Accessibility::announce(
+            portion->descriptionForValue(isRight ? portion->rightValue() : portion->leftValue()));
+    });
+}
+
+void RefactorRecordingViewController::togglePreview() {
+    if (m_coordinator->isRunning()) {
+        m_coordinator->pause();
+        return;
+    }
+    portionDidChange();
+    auto *play = m_portion->playSlider();
+    play->setValue(play->minimumValue());
+    m_coordinator->setPosition(play->value());
+    followPosition();
+    m_coordinator->start();
+}
+
+void RefactorRecordingViewController::runningDidChange() {
+    const bool isRunning = m_coordinator->isRunning();
+    m_portion->playSlider()->setVisible(isRunning);
+    m_portion->playButton()->setSelected(isRunning);
+    m_portion->playButton()->setAccessibleName(
+        localizedText(isRunning ? "PauseButtonTitle" : "PlayButtonTitle"));
+    m_portion->placePlaySlider(isExtracting());
+    m_ticks.invalidate();
+    if (isRunning)
+        m_ticks = MainLoop::shared().repeat(TickInterval, [this] { followPosition(); });
+}
+
+void RefactorRecordingViewController::followPosition() {
+    const auto *portion = m_portion->portionSlider();
+    const double position = m_coordinator->position();
+    m_portion->playSlider()->setValue(position, m_coordinator->isRunning() ? TickInterval : 0);
+    if (isExtracting()) {
+        if (position >= portion->rightValue() && m_coordinator->isRunning())
+            m_coordinator->pause();
+    } else if (position >= portion->leftValue() && position < portion->rightValue() - AlmostSkipped) {
+        m_coordinator->setPosition(portion->rightValue());
+    }
+}
+
+void RefactorRecordingViewController::playSliderDidMove() {
+    m_move.invalidate();
+    m_coordinator->setPosition(m_portion->playSlider()->value());
+}

@@ -1,0 +1,305 @@
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Sonvera/Editing/ConversionCells.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "Tests/Support/FailingFileWrites.h"
+
+namespace {
+
+/// What belongs to a memo, as its bookmarks' and words' times.
+struct Notes {
+    QString bookmarks, words;
+    bool operator==(const Notes &) const = default;
+    friend void PrintTo(const Notes &notes, std::ostream *out) {
+        *out << notes.bookmarks.toStdString() << " | " << notes.words.toStdString();
+    }
+};
+
+class RefactorRecordingTest : public ScreenTest {
+protected:
+    RefactorRecordingTest() {
+        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts.append(alert); };
+        hands.window->setRootViewController(root);
+    }
+    ~RefactorRecordingTest() override {
+        hands.window->setRootViewController(nullptr);
+        finishWork();
+        ModelAlert::presenter() = {};
+    }
+
+    /// Two seconds each of 300, 500, 700 and 900 Hz, with a bookmark and a word in the middle of each, and a
+    /// bookmark at the start.
+    Recording::Pointer tones(const QString &format, const QString &title = u"Tones"_qs) {
+        const auto memo = newMemo(title, format);
+        AudioBuffer sound({44100, 1}, 0);
+        for (const double frequency : {300, 500, 700, 900}) {
+            const AudioBuffer stretch = tone({44100, 1}, 2, frequency);
+            const qint64 start = sound.frames();
+            sound.resize(start + stretch.frames());
+            std::copy_n(stretch.samples(), stretch.frames(), sound.samples(start));
+        }
+        saveSound(Recording::absoluteFilePathFor(memo->fileName()), sound);
+        memo->recalculateFileInfoData();
+        QList<Bookmark::Pointer> bookmarks{Bookmark::bookmarkWithPosition(0, u"0"_qs)};
+        QList<SVTranscriptionSegment> words;
+        for (const auto &[position, text] :
+            {std::pair(1., u"a"_qs), {3., u"b"_qs}, {5., u"c"_qs}, {7., u"d"_qs}}) {
+            bookmarks << Bookmark::bookmarkWithPosition(position, text);
+            words << SVTranscriptionSegment{position, 0.5, text};
+        }
+        memo->setBookmarks(BookmarkList::listWithBookmarks(bookmarks));
+        memo->setTranscription(SVTranscription(words));
+        memo->setTranscriptionType(2);
+        EXPECT_TRUE(memo->commitSynchronously(true));
+        finishWork();
+        return memo;
+    }
+    static Notes notesOf(const BookmarkList::Pointer &bookmarks, const SVTranscription &transcription) {
+        QStringList texts;
+        for (const auto &segment : transcription.segments())
+            if (!segment.substring.isEmpty())
+                texts << u"%1%2"_qs.arg(segment.substring).arg(std::round(segment.timestamp * 100) / 100);
+        QStringList marks;
+        for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
+            marks << u"%1%2"_qs.arg(bookmark->text()).arg(std::round(bookmark->position() * 100) / 100);
+        return {marks.join(u' '), texts.join(u' ')};
+    }
+    static Notes notesInFile(const Recording &memo) {
+        const auto file = RecordingFile::recordingFileWithURL(memo.currentURL());
+        return notesOf(file->loadBookmarksAndReturnError(),
+            SVTranscription::transcriptionWithMP4Subtitle(file->loadTranscriptionAndReturnError()));
+    }
+    static Notes notesIn(const Recording::Pointer &memo) {
+        memo->transcription();
+        finishWork();
+        return notesOf(memo->bookmarks(), memo->transcription());
+    }
+    void open(const QList<Recording::Pointer> &memos, bool isRateAdjustable = true) {
+        screen = RefactorRecordingViewController::presentFromViewController(
+            root, memos, coordinator, isRateAdjustable);
+        settle();
+        wait([&] { return coordinator->isReadyToStart(); });
+    }
+    void select(double start, double end, bool isExcluded) const {
+        auto *portion = find<PortionCell>()->portionSlider();
+        portion->setRightValue(end);
+        portion->setLeftValue(start);
+        choose(u"Choose the part"_qs, isExcluded);
+    }
+    void choose(const QString &name, int index) const { find<SegmentedControl>(name)->adjustTo(index); }
+    void finish(const QString &answer) {
+        press(u"Done"_qs);
+        press(answer);
+        finishWork();
+        wait([&] {
+            for (const auto &memo : list->arrayCopy())
+                if (memo->convertionProgress())
+                    return false;
+            return true;
+        });
+        finishWork();
+    }
+
+    const std::shared_ptr<ViewController> root = make<ViewController>();
+    RefactorRecordingViewController::Pointer screen;
+    QList<ModelAlert> alerts;
+};
+
+TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
+    enum Format { Wav, M4a };
+    const struct {
+        const char *name;
+        Format from, to;
+        std::function<void()> choose;
+        QList<Stretch> sound;
+        Notes notes;
+    } cases[] = {
+        {"extracts", Wav, Wav, [&] { select(2, 6, false); }, {{500, 2}, {700, 2}},
+            {u"b1 c3"_qs, u"b1 c3"_qs}},
+        {"extracts without encoding", M4a, M4a, [&] { select(2, 6, false); }, {{500, 2}, {700, 2}},
+            {u"b1 c3"_qs, u"b1 c3"_qs}},
+        {"excludes", Wav, M4a, [&] { select(2, 6, true); }, {{300, 2}, {900, 2}},
+            {u"00 a1 d3"_qs, u"a1 d3"_qs}},
+        {"excludes the end", M4a, Wav, [&] { select(4, 7.95, true); }, {{300, 2}, {500, 2}},
+            {u"00 a1 b3"_qs, u"a1 b3"_qs}},
+        {"changes the format", Wav, M4a, [] {}, {{300, 2}, {500, 2}, {700, 2}, {900, 2}},
+            {u"00 a1 b3 c5 d7"_qs, u"a1 b3 c5 d7"_qs}},
+        {"plays faster", Wav, M4a, [&] { find<KTUIScrubbingSlider>(u"Speed"_qs)->adjustTo(2); },
+            {{600, 1}, {1000, 1}, {1400, 1}, {1800, 1}},
+            {u"00 a0.5 b1.5 c2.5 d3.5"_qs, u"a0.5 b1.5 c2.5 d3.5"_qs}},
+        {"plays a part faster at its pitch", M4a, M4a,
+            [&] {
+                select(4, 8, false);
+                find<KTUIScrubbingSlider>(u"Speed"_qs)->adjustTo(2);
+                press(u"Keep pitch"_qs);
+            },
+            {{700, 1}, {900, 1}}, {u"c0.5 d1.5"_qs, u"c0.5 d1.5"_qs}},
+    };
+    for (const auto &[name, from, to, change, sound, notes] : cases) {
+        SCOPED_TRACE(name);
+        const auto memo = tones(from == Wav ? u"wav"_qs : u"m4a"_qs);
+        const QString uid = memo->uid();
+        open({memo});
+        choose(u"Format"_qs, to);
+        change();
+        finish(u"Replace"_qs);
+        EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
+        EXPECT_EQ(memo->format(), to == Wav ? u"wav"_qs : u"m4a"_qs);
+        expectSound(*memo, sound);
+        EXPECT_EQ(notesIn(memo), notes);
+        EXPECT_EQ(notesInFile(*memo), notes);
+        EXPECT_EQ(root->presentedViewController(), nullptr);
+    }
+}
+
+TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
+    const auto first = tones(u"wav"_qs, u"First"_qs), second = tones(u"wav"_qs, u"Second"_qs);
+    first->setTags(u"sea"_qs);
+    open({first, second});
+    EXPECT_EQ(find<PortionCell>(), nullptr);
+    press(u"Lower quality"_qs);
+    finish(u"Create copy"_qs);
+    ASSERT_EQ(list->count(), 4);
+    for (const auto &memo : {first, second}) {
+        EXPECT_EQ(memo->sampleRate(), 44100);
+        const auto all = list->arrayCopy();
+        const auto copy = std::find_if(
+            all.begin(), all.end(), [&](const auto &one) { return one->title() == memo->title() + u'*'; });
+        ASSERT_NE(copy, all.end());
+        EXPECT_EQ((*copy)->tags(), memo->tags());
+        EXPECT_EQ((*copy)->sampleRate(), 16000);
+        expectSound(**copy, {{300, 2}, {500, 2}, {700, 2}, {900, 2}});
+        EXPECT_EQ(notesIn(*copy), notesIn(memo));
+    }
+}
+
+TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
+    const auto memo = tones(u"wav"_qs);
+    const Notes before = notesIn(memo);
+    const QString fileName = memo->fileName();
+    const auto expectUnchanged = [&] {
+        EXPECT_EQ(memo->fileName(), fileName);
+        EXPECT_EQ(notesIn(memo), before);
+        EXPECT_EQ(notesInFile(*memo), before);
+        EXPECT_EQ(memo->transcriptionType(), 2);
+        expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}, {900, 2}});
+        EXPECT_EQ(list->count(), 1);
+    };
+    const auto convert = [&](bool replaces) {
+        open({memo});
+        select(2, 6, true);
+        screen->convert(replaces);
+    };
+    for (const bool replaces : {true, false}) {
+        SCOPED_TRACE(replaces);
+        Recording::fileOperationQueue()->suspend();
+        convert(replaces);
+        for (const auto &one : list->arrayCopy())
+            if (const auto progress = one->convertionProgress())
+                progress->cancel();
+        Recording::fileOperationQueue()->resume();
+        finishWork();
+        expectUnchanged();
+        EXPECT_TRUE(alerts.isEmpty());
+    }
+    int failures = 0;
+    for (int n = 1; memo->duration() > 5; n += 1 + n / 3, ++failures) {
+        SCOPED_TRACE(n);
+        ASSERT_LT(n, 5000);
+        expectUnchanged();
+        const FailingFileWrites full(n);
+        convert(true);
+        finishWork();
+    }
+    EXPECT_GT(failures, 5);
+    EXPECT_EQ(alerts.size(), failures - 1);
+    EXPECT_EQ(notesIn(memo).bookmarks, u"00 a1 d3"_qs);
+}
+
+TEST_F(RefactorRecordingTest, RefusesWhatWouldLeaveNothing) {
+    open({tones(u"wav"_qs)});
+    const struct {
+        double start, end;
+        bool isExcluded, leavesSound;
+    } cases[] = {{0, 8, false, true}, {0, 8, true, false}, {0, 7.95, true, false}, {0, 7.5, true, true},
+        {3, 3, false, false}, {3, 3, true, true}};
+    for (const auto &[start, end, isExcluded, leavesSound] : cases) {
+        select(0, 8, false);
+        select(start, end, isExcluded);
+        EXPECT_EQ(control(u"Done"_qs)->isEnabled(), leavesSound) << start << " to " << end;
+    }
+}
+
+TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
+    open({tones(u"wav"_qs)});
+    QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});
+    settle();
+    EXPECT_NE(control(u"Create copy"_qs), nullptr);
+    press(u"Cancel"_qs);
+    ASSERT_NE(root->presentedViewController(), nullptr);
+    QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape);
+    settle();
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+    EXPECT_EQ(list->count(), 1);
+}
+
+TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
+    const auto memo = tones(u"wav"_qs);
+    const Notes before = notesIn(memo);
+    const auto progress = KTNSProgress::progress();
+    memo->setTranscriptionProgress(progress);
+    open({memo});
+    select(2, 6, false);
+    finish(u"Replace"_qs);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].message.contains(u"“Tones” could not be converted."));
+    EXPECT_EQ(notesIn(memo), before);
+    progress->setProgressFinishedWithError();
+}
+
+TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
+    const auto memo = tones(u"wav"_qs, u"First"_qs);
+    tones(u"wav"_qs, u"Second"_qs);
+    coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
+    load(memo, RecordingAudioManager::PlayingMode);
+    coordinator->setPosition(2.5);
+    open({memo});
+    const struct {
+        double start, end;
+        bool isExcluded;
+        QList<double> heard;
+        double stop;
+    } cases[] = {
+        {2, 4, false, {2.5, 3.5}, 4}, {6, 8, false, {6.5, 7.5}, 8}, {1, 6, true, {0.5, 6.5, 7.5}, 8}};
+    for (const auto &[start, end, isExcluded, heard, stop] : cases) {
+        select(0, 8, false);
+        select(start, end, isExcluded);
+        press(u"Play"_qs);
+        QList<double> positions;
+        ASSERT_TRUE(wait([&] {
+            MainLoop::shared().advance(0.04);
+            positions << coordinator->position();
+            return !coordinator->isRunning();
+        }));
+        for (const double position : heard)
+            EXPECT_TRUE(std::any_of(positions.begin(), positions.end(), [&](double one) {
+                return std::abs(one - position) < 0.1;
+            })) << position;
+        for (const double position : positions)
+            EXPECT_TRUE(isExcluded ? position < start + 0.25 || position > end - 0.25
+                                   : position > start - 0.1 && position < end + 0.25)
+                << position;
+        EXPECT_NEAR(coordinator->position(), stop, 0.25);
+        EXPECT_EQ(coordinator->recording(), memo);
+        settle();
+    }
+    press(u"Cancel"_qs);
+    EXPECT_EQ(coordinator->actionAtPlaybackEnd(), RecordingAudioManager::PlayNextMemo);
+    EXPECT_NEAR(coordinator->position(), 2.5, 0.01) << "where it was before";
+}
+
+} // namespace

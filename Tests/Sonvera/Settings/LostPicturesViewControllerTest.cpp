@@ -1,0 +1,102 @@
+#include "Sonvera/Settings/LostPicturesViewController.h"
+#include "Tests/Sonvera/ScreenTest.h"
+
+#include "Platform/Files/FileManager.h"
+#include "Platform/Interface/NavigationController.h"
+#include "SonveraShared/Model/ModelAlert.h"
+
+#include <QDir>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class LostPicturesTest : public ScreenTest {
+protected:
+    LostPicturesTest() {
+        RecordingList::setSharedRecordingList(list);
+        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        Bookmark::createAbsoluteImagesFilePathIfNeeded();
+        for (const char *name : {"used.jpg", "lost.jpg", "other.txt"})
+            FileManager::defaultManager().writeFile("picture", pathOf(name));
+        QDir().mkpath(pathOf("Folder"));
+
+        // The first has no room for pictures in its file.
+        for (const QString &format : {u"mp3"_qs, u"wav"_qs}) {
+            const auto memo = newMemo(u"Memo"_qs, format);
+            saveSound(memo->currentURL().path(), tone({44100, 1}, 0.3, 440));
+            if (format == u"mp3") {
+                const auto bookmark = Bookmark::bookmarkWithPosition(0.1, u"Board"_qs);
+                bookmark->setImageFileName(u"used.jpg"_qs);
+                memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark}));
+            }
+            memo->recalculateFileInfoData();
+            EXPECT_TRUE(memo->commitSynchronously(true));
+        }
+        finishWork();
+    }
+    ~LostPicturesTest() override {
+        hands.window->setRootViewController(nullptr);
+        finishWork();
+        RecordingList::setSharedRecordingList(nullptr);
+        ModelAlert::presenter() = {};
+        QDir(Bookmark::absoluteImagesFilePath()).removeRecursively();
+    }
+    static QString pathOf(const char *name) {
+        return Bookmark::absoluteImageFilePathFromFileName(QString::fromLatin1(name));
+    }
+    void open() {
+        screen = make<LostPicturesViewController>();
+        hands.window->setRootViewController(make<NavigationController>(screen));
+        EXPECT_FALSE(screen->canEditRow(nullptr, {0, 0})) << "it still searches";
+        settle();
+        ASSERT_TRUE(wait([&] { return screen->lostPictures().has_value(); }));
+    }
+
+    std::shared_ptr<LostPicturesViewController> screen;
+    QStringList alerts;
+};
+
+TEST_F(LostPicturesTest, ListsFilesThatNoBookmarkHasAndDeletesThem) {
+    open();
+    EXPECT_THAT(*screen->lostPictures(), ElementsAre(pathOf("lost.jpg"), pathOf("other.txt")));
+
+    // Out of reach, and then here again.
+    const QString folder = Bookmark::absoluteImagesFilePath();
+    ASSERT_TRUE(QFile::rename(folder, folder + u".away"_qs));
+    FileManager::defaultManager().writeFile("no folder", folder);
+    screen->commitEditing(nullptr, EditingStyle::Delete, {0, 1});
+    ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_EQ(screen->lostPictures()->size(), 2);
+    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(folder + u".away"_qs, folder));
+
+    screen->commitEditing(nullptr, EditingStyle::Delete, {0, 1});
+    ASSERT_TRUE(wait([&] { return screen->lostPictures()->size() == 1; }));
+    EXPECT_FALSE(QFile::exists(pathOf("other.txt")));
+    EXPECT_TRUE(QFile::exists(pathOf("used.jpg")));
+    EXPECT_EQ(alerts.size(), 1);
+}
+
+TEST_F(LostPicturesTest, NothingIsLostWhileMemosCannotBeRead) {
+    // Loaded anew, they haven't read their bookmarks yet.
+    list->reloadFromDatabase();
+    finishWork();
+    QString file;
+    for (const auto &memo : list->arrayCopy())
+        if (memo->format() == u"wav")
+            file = memo->currentURL().path();
+    ASSERT_TRUE(QFile::rename(file, file + u".away"_qs));
+    open();
+    EXPECT_THAT(*screen->lostPictures(), IsEmpty());
+    EXPECT_TRUE(screen->titleForFooter(nullptr, 0).startsWith(u"Some memos can’t be read now"));
+    ASSERT_TRUE(QFile::rename(file + u".away"_qs, file));
+
+    open();
+    EXPECT_EQ(screen->lostPictures()->size(), 2);
+    list->closeDatabase();
+    open();
+    EXPECT_THAT(*screen->lostPictures(), IsEmpty());
+}
+
+} // namespace
