@@ -34,11 +34,14 @@ class EscapeKey : public QObject {
 public:
     EscapeKey(QWidget *view, std::function<void()> pressed)
         : m_pressed(std::move(pressed)) {
-        view->installEventFilter(this);
+        // The keyboard may also be at what holds the sheet.
+        for (; view && !view->isWindow(); view = view->parentWidget())
+            view->installEventFilter(this);
     }
     bool eventFilter(QObject *, QEvent *event) override {
         if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Escape)
             return false;
+        event->accept();
         MainLoop::shared().post(m_pressed);
         return true;
     }
@@ -354,8 +357,6 @@ void RefactorRecordingViewController::viewDidAppear(bool animated) {
             if (const auto self = weak.lock())
                 self->cancelAction();
         });
-    // Where the key is heard from.
-    tableView()->setFocus(Qt::OtherFocusReason);
 }
 
 void RefactorRecordingViewController::viewWillDisappear(Departure departure, bool animated) {

@@ -110,7 +110,7 @@ protected:
 };
 
 TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
-    enum Format { Wav, M4a };
+    enum Format { Wav, M4a, Mp3 };
     const struct {
         const char *name;
         Format from, to;
@@ -128,6 +128,8 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
             {u"00 a1 b3"_qs, u"a1 b3"_qs}},
         {"changes the format", Wav, M4a, [] {}, {{300, 2}, {500, 2}, {700, 2}, {900, 2}},
             {u"00 a1 b3 c5 d7"_qs, u"a1 b3 c5 d7"_qs}},
+        {"finds what the file had no room for", Mp3, M4a, [] {}, {{300, 2}, {500, 2}, {700, 2}, {900, 2}},
+            {u"00 a1 b3 c5 d7"_qs, u"a1 b3 c5 d7"_qs}},
         {"plays faster", Wav, M4a, [&] { find<KTUIScrubbingSlider>(u"Speed"_qs)->adjustTo(2); },
             {{600, 1}, {1000, 1}, {1400, 1}, {1800, 1}},
             {u"00 a0.5 b1.5 c2.5 d3.5"_qs, u"a0.5 b1.5 c2.5 d3.5"_qs}},
@@ -141,8 +143,7 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
     };
     for (const auto &[name, from, to, change, sound, notes] : cases) {
         SCOPED_TRACE(name);
-        const auto memo = tones(from == Wav ? u"wav"_qs : u"m4a"_qs);
-        const QString uid = memo->uid();
+        const auto memo = tones(QStringList{u"wav"_qs, u"m4a"_qs, u"mp3"_qs}[from]);
         open({memo});
         choose(u"Format"_qs, to);
         change();

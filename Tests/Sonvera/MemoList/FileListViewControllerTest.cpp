@@ -235,6 +235,31 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
+TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
+    const auto memo = recorded(u"Memo"_qs), recording = newMemo(u"Recording"_qs);
+    load(recording, RecordingAudioManager::RecordingMode);
+    const auto select = [&](const Recording::Pointer &one) {
+        screen->setSelecting(true);
+        screen->removeAllSelection();
+        screen->addElementsToSelection({variantOf(one)});
+        settle();
+        return screen->navigationItem()->toolbarItems().first();
+    };
+    EXPECT_FALSE(select(recording)->isEnabled());
+    const auto convert = select(memo);
+    EXPECT_TRUE(convert->isEnabled());
+    ASSERT_TRUE(coordinator->start());
+    EXPECT_FALSE(convert->isEnabled());
+    coordinator->setRecording(nullptr);
+    EXPECT_TRUE(convert->isEnabled());
+    convert->perform();
+    settle();
+    EXPECT_FALSE(screen->isSelecting());
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+    EXPECT_EQ(sheet->topViewController()->title(), u"Convert"_qs);
+    EXPECT_EQ(coordinator->recording(), memo);
+}
+
 TEST_F(FileListViewControllerTest, OthersGetACopy) {
     const auto memo = recorded(u"Memo"_qs);
     QMenu menu;
