@@ -9,8 +9,21 @@ namespace {
 /// Players read a chunk in one go: about a second.
 constexpr qint64 PacketsInChunk = 32;
 
+QByteArray box(const char *type, const std::initializer_list<QByteArray> &contents) {
+    qsizetype size = 8;
+    for (const QByteArray &content : contents)
+        size += content.size();
+    BigEndianWriter writer;
+    // The list of hours is long, and shouldn't be copied more often than it must.
+    writer.reserve(size);
+    writer.u32(quint32(size)).bytes({type, 4});
+    for (const QByteArray &content : contents)
+        writer.bytes(content);
+    return writer;
+}
+
 QByteArray box(const char *type, const QByteArray &content) {
-    return BigEndianWriter().u32(quint32(content.size() + 8)).bytes({type, 4}).bytes(content);
+    return box(type, std::initializer_list<QByteArray>{content});
 }
 
 /// A part of the decoder's description, its length in the long form that all players know.
@@ -102,10 +115,10 @@ QByteArray AacIndex::sampleTable(const Track &track, quint64 offset) const {
     // A decoder must have read the packet before the one it starts with.
     const QByteArray roll = BigEndianWriter().u32(1 << 24).bytes("roll").u32(2).u32(1).u16(0xffff);
     const QByteArray rolling = BigEndianWriter().u32(0).bytes("roll").u32(1).u32(quint32(packets())).u32(1);
-    return box(
-        "stbl", sampleDescription(track, bitRate) + box("stts", times) + box("stsc", chunks) +
-                    box("stsz", BigEndianWriter().u32(0).u32(0).u32(quint32(packets())).bytes(m_sizes)) +
-                    box(isLarge ? "co64" : "stco", offsets) + box("sgpd", roll) + box("sbgp", rolling));
+    const QByteArray sizes = BigEndianWriter().u32(0).u32(0).u32(quint32(packets()));
+    return box("stbl", {sampleDescription(track, bitRate), box("stts", times), box("stsc", chunks),
+                           box("stsz", {sizes, m_sizes}), box(isLarge ? "co64" : "stco", offsets),
+                           box("sgpd", roll), box("sbgp", rolling)});
 }
 
 QByteArray AacIndex::movie(const Track &track, quint64 offset) const {
@@ -151,10 +164,9 @@ QByteArray AacIndex::movie(const Track &track, quint64 offset) const {
         BigEndianWriter().zeros(8).bytes("soun").zeros(12).bytes("SoundHandler").zeros(1);
     const QByteArray inThisFile =
         BigEndianWriter().u32(0).u32(1).bytes(box("url ", BigEndianWriter().u32(1)));
-    const QByteArray information =
-        box("smhd", QByteArray(8, '\0')) + box("dinf", box("dref", inThisFile)) + sampleTable(track, offset);
-    return box(
-        "moov", box("mvhd", movie) + box("trak", box("tkhd", header) + box("edts", box("elst", edit)) +
-                                                     box("mdia", box("mdhd", media) + box("hdlr", handler) +
-                                                                     box("minf", information))));
+    const QByteArray information = box("minf",
+        {box("smhd", QByteArray(8, '\0')), box("dinf", box("dref", inThisFile)), sampleTable(track, offset)});
+    const QByteArray content = box("mdia", {box("mdhd", media), box("hdlr", handler), information});
+    return box("moov",
+        {box("mvhd", movie), box("trak", {box("tkhd", header), box("edts", box("elst", edit)), content})});
 }
