@@ -156,12 +156,15 @@ void LiveTranscription::didRecognize(
     const Recording::Pointer recording = listener->recording;
     const SVTranscription words = result.bestTranscription;
     if (result.isFinal && !words.isEmpty() && !listener->places.isEmpty() && !recording->isDeleted()) {
-        m_queue->async([recording, words, places = listener->places] {
+        m_queue->async([weak = weak_from_this(), recording, words, places = listener->places] {
             Error unreadable;
             SVTranscription transcription = recording->transcription(&unreadable);
             // The new words can be had again from the sound; the old ones may have been edited.
             if (unreadable && recording->transcriptionType() != 0)
-                return Recording::memosLogger()->errorWithError(unreadable);
+                return MainLoop::shared().post([weak, recording, unreadable] {
+                    if (const auto self = weak.lock())
+                        self->tellError(*recording, unreadable);
+                });
             for (const Place &place : places)
                 transcription =
                     transcriptionByReplacing(transcription, {place.position, place.length, place.length},
@@ -174,8 +177,12 @@ void LiveTranscription::didRecognize(
     if (listener->task && recording->transcriptionProgress() == listener->task->progress())
         recording->setTranscriptionProgress(nullptr);
     listener->task = nullptr;
-    if (!error || error.is(CocoaErrorDomain, CocoaError::UserCancelled))
-        return;
+    if (error && !error.is(CocoaErrorDomain, CocoaError::UserCancelled))
+        tellError(*recording, error);
+}
+
+void LiveTranscription::tellError(const Recording &recording, const Error &error) {
+    Recording::memosLogger()->errorWithError(error);
     m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_qs),
-        error.localizedDescription() + u"\n("_qs + recording->title() + u')');
+        error.localizedDescription() + u"\n("_qs + recording.title() + u')');
 }

@@ -37,6 +37,7 @@ public:
 private:
     void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,
         const Error &error);
+    void tellError(const Recording &recording, const Error &error);
 
     const ErrorHandler m_errorHandler;
     SVSpeechRecognizerService::Pointer m_service;

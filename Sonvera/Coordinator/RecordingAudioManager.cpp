@@ -171,7 +171,8 @@ void RecordingAudioManager::bookmarksDidChange() {
 
 void RecordingAudioManager::recordingDidChange() {
     if (m_mode == PlayingMode && m_isReady) {
-        if (m_loaded.asset && m_isNormalizing)
+        // Segments have a loudness of their own.
+        if (m_loaded.asset && m_isNormalizing && m_loaded.source.descriptions.isEmpty())
             AudioFileConverter::setVolumeBoost(m_recording->volume(), *m_loaded.asset);
         // What plays has its files; the next start takes the new ones.
         if (!m_isRunning && m_loaded.source != sourceOf(*m_recording))
@@ -289,8 +290,11 @@ void RecordingAudioManager::didLoad(const Loaded &loaded) {
     m_loaded = loaded;
     m_isReady = true;
     // How long it is may not have been known before.
-    if (std::exchange(m_standsAtEnd, false) && !m_isPositionSetByHand)
+    if (std::exchange(m_standsAtEnd, false) && !m_isPositionSetByHand &&
+        m_position != m_recording->duration()) {
+        const ChangeScope scope(this, positionKey);
         m_position = m_recording->duration();
+    }
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
     if (loaded.error)
@@ -328,6 +332,12 @@ bool RecordingAudioManager::start() {
     NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
     if (!m_recording || m_isRunning)
         return m_isRunning;
+    if (isRecording && m_recording->isDeleted()) {
+        // Such as by the list, which removes what was sent long ago.
+        const Error error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_recording->title());
+        reportError(error, localizedText(u"CantRecordAlertViewTitle"_qs), error.localizedDescription());
+        return false;
+    }
     // What failed may be possible by now, and files may be other ones.
     if (m_isReady && (isRecording ? needsWritingURL() || m_recording->convertionProgress()
                                   : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
@@ -337,11 +347,13 @@ bool RecordingAudioManager::start() {
         m_startsWhenReady = true;
         return false;
     }
+    // Getting the devices can end an interruption, which isn't to start it a second time.
+    const bool resumes = std::exchange(m_resumesAfterInterruption, false);
     const bool isStarted = isRecording ? startRecording() : startPlaying();
-    if (isStarted) {
-        m_resumesAfterInterruption = false;
+    if (isStarted)
         m_isPositionSetByHand = false;
-    }
+    else
+        m_resumesAfterInterruption = resumes && m_isInterrupted;
     return isStarted;
 }
 

@@ -72,6 +72,9 @@ bool RecordingAudioManager::startRecording() {
         return true;
     audioLogger()->error("Audio Manager: Failed to start recording");
     audioLogger()->errorWithError(error);
+    // Of a take that didn't begin, no trace stays in the memo.
+    if (m_file)
+        closeTake(m_recording, *m_file, m_recorder->duration());
     end(true);
     session->reset();
     if (AppLifecycle::shared()->state() == AppLifecycle::State::Background)
@@ -83,11 +86,13 @@ bool RecordingAudioManager::startRecording() {
 }
 
 bool RecordingAudioManager::prepareTake(Error *error) {
-    const double duration = m_recording->duration();
+    const QVariantList descriptions = m_recording->sourceFileDescriptions();
+    const double duration = descriptions.isEmpty()
+                                ? m_recording->duration()
+                                : m_recording->playTimeTillFileDescriptionIndex(descriptions.size());
     const bool isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
     if (isAtEnd)
         m_isInserting = false;
-    const QVariantList descriptions = m_recording->sourceFileDescriptions();
     const auto isLast = [&](const RecordingTake &take) {
         return take.isOwnFile
                    ? descriptions.isEmpty()
@@ -200,6 +205,8 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         m_recorder->setMeteringEnabled(false);
         closeTake(m_recording, *m_file, m_recorder->duration());
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
+        // What follows was left there by the user, however little it is.
+        m_isPositionSetByHand = m_position <= m_recording->duration() - AtEnd;
         tellPosition();
     }
     if (!closesFile || !m_file)
@@ -228,7 +235,7 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
         TakeNotes::remove(recording, file.take);
     }
     recording->queueFileInfoDataRecalculation();
-    DispatchQueue::global()->async([backups = m_recorder->backupURLs()] {
+    DispatchQueue::global()->async([backups = m_recorder->formerBackupURLs()] {
         for (const Url &backup : backups)
             KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(backup);
     });
@@ -274,7 +281,8 @@ void RecordingAudioManager::splitIfNeeded() {
     m_isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
     makeNextRecording([this](const Recording::Pointer &recording, const Url &url, const QString &title) {
-        if (m_isTaking)
+        // Another take may have begun meanwhile.
+        if (m_isTaking && m_isSplitting)
             goOnInNewRecording(recording, url, title);
         else
             recording->deleteFromDatabase();

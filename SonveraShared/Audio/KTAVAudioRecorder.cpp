@@ -103,10 +103,10 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::exchangeFiles(Files files) {
     // What goes wrong is told when they are finished.
     if (m_files.target)
         m_files.target->endStretch();
-    if (m_files.backup) {
+    if (m_files.backup)
         m_files.backup->endStretch();
-        m_closedBackupURLs = m_files.backup->urls();
-    }
+    if (m_files.target)
+        m_closedBackupURLs = m_files.backup ? m_files.backup->urls() : QList<Url>();
     notePosition();
     if (m_files.target)
         m_formerDuration = secondsFromFramePosition(m_files.target->length(), m_files.target->format());
@@ -163,6 +163,11 @@ void KTAVAudioRecorder::forgetPosition() {
 QList<Url> KTAVAudioRecorder::backupURLs() const {
     const std::lock_guard lock(m_filesMutex);
     return m_files.backup ? m_files.backup->urls() : m_closedBackupURLs;
+}
+
+QList<Url> KTAVAudioRecorder::formerBackupURLs() const {
+    const std::lock_guard lock(m_filesMutex);
+    return m_closedBackupURLs;
 }
 
 AudioFormat KTAVAudioRecorder::format() const {

@@ -99,6 +99,8 @@ public:
     const Url &backupURL() const { return m_backupURL; }
     /// All files of the backup, which goes on in a further one when a file is full.
     QList<Url> backupURLs() const;
+    /// Those of the files that were closed last.
+    QList<Url> formerBackupURLs() const;
     const AudioFileSettings &settings() const { return m_settings; }
     /// The target's; with no file open, the one that the settings describe.
     AudioFormat format() const;

@@ -52,7 +52,6 @@ qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
 }
 
 qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
-    const double position = std::min(givenPosition, duration());
     QVariantList descriptions = sourceFileDescriptions();
     if (descriptions.isEmpty()) {
         const Url url = currentURL();
@@ -64,6 +63,7 @@ qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
             {AudioFileConverterSourceDescriptionVolume, volume()},
             {AudioFileConverterSourceDescriptionVolumeBoostPosition, volumeBoostPosition()}});
     }
+    const double position = std::min(givenPosition, lengthBefore(descriptions, descriptions.size()));
     const QString baseName =
         ::format("%@ %ld", Paths::deletingPathExtension(fileName()), qint64(descriptions.size() + 1));
     const ReservedFileName name = reserveUniqueFileName(

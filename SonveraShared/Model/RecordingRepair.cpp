@@ -55,9 +55,13 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
     if (!containsAudio())
         return;
     QVariantMap information;
+    const QVariantList descriptions = sourceFileDescriptions();
     FileCoordinator coordinator(filePresenter());
-    coordinator.read(currentURL(), 0,
-        [&](const Url &url) { information = fileInfoDictionaryFromURL(url, sourceFileDescriptions()); });
+    coordinator.read(
+        currentURL(), 0, [&](const Url &url) { information = fileInfoDictionaryFromURL(url, descriptions); });
+    // Sound came or went meanwhile, and the memo is as long as whoever did that says.
+    if (sourceFileDescriptions() != descriptions)
+        return queueFileInfoDataRecalculation();
     if (!information.contains(durationKey) || !information.contains(fileSizeKey))
         return;
     const bool isOther = information.value(durationKey).toDouble() != duration() ||

@@ -128,6 +128,7 @@ TEST_F(LiveTranscriptionTest, LeavesATranscriptThatCannotBeRead) {
     recognizer.finish(1);
     expectWords(next, u"b0 0, b1 1"_qs);
     expectWords(memo, {});
+    EXPECT_EQ(errors.size(), 1) << "the new words are missing";
 }
 
 TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {

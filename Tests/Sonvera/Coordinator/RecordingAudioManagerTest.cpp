@@ -1,7 +1,10 @@
 // Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Tests/Support/FailingFileWrites.h"
+
+#include <QDir>
 
 using Mode = RecordingAudioManager::Mode;
 
@@ -28,6 +31,10 @@ TEST_F(RecordingAudioManagerTest, PlacesTakes) {
         {"overwrites the last half second", {{300, 2}, {500, 2, 1.5}}, {{300, 1.5}, {500, 2}}, 2},
         {"appends after an insertion", {{300, 4}, {500, 2, 1, true}, {700, 2, 6}},
             {{300, 1}, {500, 2}, {300, 3}, {700, 2}}, 4},
+        {"goes on overwriting just before the end", {{300, 4}, {500, 2.5, 1}, {700, 2}},
+            {{300, 1}, {500, 2.5}, {700, 2}}, 3},
+        {"goes on inserting just before the end", {{300, 4}, {500, 2, 3.5, true}, {700, 2, {}, true}},
+            {{300, 3.5}, {500, 2}, {700, 2}, {300, 0.5}}, 4},
     };
     for (const auto &[name, takes, sound, segments] : cases) {
         SCOPED_TRACE(name);
@@ -160,6 +167,80 @@ TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
     coordinator->stop();
     finishWork();
     expectSound(*memo, {{300, 3}, {500, 2}});
+    list->eraseAndRemoveRecording(memo);
+    EXPECT_FALSE(coordinator->start()) << "nobody would ever find the take";
+    EXPECT_EQ(errors.size(), 3);
+}
+
+TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {
+    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+        SCOPED_TRACE(qPrintable(format));
+        UserDefaults::setCompressNewRecordings(format == u"m4a");
+        const auto memo = newMemo(u"Memo"_qs, format);
+        load(memo, Mode::RecordingMode);
+        record(300, 3);
+        coordinator->stop();
+        finishWork();
+        const QStringList files = QDir(Recording::localReferenceURL().path()).entryList(QDir::Files);
+        for (const double position : {1.0, 3.0}) {
+            coordinator->setPosition(position);
+            devices->refuse(SimulatedAudioDevices::Operation::Open, Error::posix(EIO));
+            EXPECT_FALSE(coordinator->start());
+            devices->refuse(SimulatedAudioDevices::Operation::Open, {});
+            EXPECT_EQ(errors.size(), 1);
+            errors.clear();
+            finishWork();
+            EXPECT_EQ(QDir(Recording::localReferenceURL().path()).entryList(QDir::Files), files);
+            EXPECT_LE(memo->sourceFileDescriptions().size(), 1);
+            expectSound(*memo, {{300, 3}});
+        }
+    }
+}
+
+TEST_F(RecordingAudioManagerTest, RecordsOnceWhenTheUserEndsAnInterruption) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 3);
+    ASSERT_TRUE(coordinator->start());
+    advance(1);
+    devices->interrupt();
+    MainLoop::shared().advance(0.1);
+    devices->endInterruption(false);
+    MainLoop::shared().advance(0.1);
+    ASSERT_FALSE(coordinator->isRunning());
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(500, 2);
+    coordinator->stop();
+    finishWork();
+    EXPECT_EQ(memo->sourceFileDescriptions().size(), 3);
+    expectSound(*memo, {{300, 1}, {500, 2}, {300, 0}});
+}
+
+TEST_F(RecordingAudioManagerTest, PutsEveryBackupIntoTheTrash) {
+    UserDefaults::setCompressNewRecordings(true);
+    UserDefaults::setTrashcanEnabled(true);
+    UserDefaults::setAutoSplitRecordingTime(3);
+    load(newMemo(u"Long"_qs, u"m4a"_qs), Mode::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    advance(3.5);
+    ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const auto files = [&] { return QDir(trash->baseURL().path()).entryList({u"Long*"_qs}, QDir::Files); };
+    const auto known = [&] {
+        QStringList names;
+        for (const QVariant &item : trash->recentList()->sortedItems())
+            if (item.toString().startsWith(u"Long"))
+                names.append(item.toString());
+        names.sort();
+        return names;
+    };
+    ASSERT_EQ(files().size(), 2);
+    EXPECT_TRUE(wait([&] { return known() == QStringList(u"Long.wav"_qs); }))
+        << "the second one is still being written";
+    advance(1);
+    coordinator->stop();
+    EXPECT_TRUE(wait([&] { return known() == files(); }));
 }
 
 TEST_F(RecordingAudioManagerTest, KeepsWhatWasRecordedWhenSomethingFails) {
