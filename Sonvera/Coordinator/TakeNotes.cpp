@@ -140,6 +140,8 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
         forget(take);
         if (take.isOwnFile)
             Recording::fileOperationQueue()->async([recording] {
+                // While it was recorded, its file couldn't say which ones it has.
+                recording->hydrateBookmarks();
                 // The file has them now; those beside it would come back when the last one is deleted.
                 if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
                     Recording::deleteAllBookmarksForFileNamed(recording->fileName(), false);

@@ -36,11 +36,16 @@ TEST_F(KilledRecording, DISABLED_Records) {
         advance(seconds);
     };
     if (step.startsWith(u"record")) {
-        go(300, 4);
+        go(300, 3);
+        memo->bookmarks()->addBookmarkAtPosition(3);
+        advance(1);
     } else if (step.startsWith(u"split")) {
         UserDefaults::setAutoSplitRecordingTime(3);
-        go(300, 4);
+        go(300, 3);
+        memo->bookmarks()->addBookmarkAtPosition(1);
+        advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+        splits.first()->bookmarks()->addBookmarkAtPosition(1);
         advance(2);
     } else {
         record(300, 4);
@@ -73,6 +78,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         using CoordinatorTest::finishWork;
         using CoordinatorTest::list;
         using CoordinatorTest::Stretch;
+        using CoordinatorTest::wait;
     };
     const struct {
         QString step;
@@ -103,14 +109,22 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
 
             Next next(home.path());
             next.finishWork();
+            // One whose file was just getting another name is found by its identifier.
+            const auto scan = next.list->updateAndAddRecordingsForReferenceLocations();
+            ASSERT_TRUE(next.wait([&] { return scan->isStopped(); }));
+            next.finishWork();
             ASSERT_EQ(next.list->count(), step == u"split" ? 2 : 1);
             for (const auto &memo : next.list->arrayCopy()) {
                 const double length = next.expectSound(*memo, sound);
                 EXPECT_GT(length, step == u"split" ? 1.5 : 3);
                 memo->hydrateBookmarks();
                 for (const auto &bookmark : memo->bookmarks()->bookmarks())
-                    EXPECT_NEAR(bookmark->position(), movesBookmark ? 3 + length : 3, 0.05);
-                EXPECT_EQ(memo->bookmarks()->count(), sound.size() == 1 ? 0 : 1);
+                    EXPECT_NEAR(bookmark->position(),
+                        movesBookmark      ? 3 + length
+                        : step == u"split" ? 1
+                                           : 3,
+                        0.05);
+                EXPECT_EQ(memo->bookmarks()->count(), 1);
             }
         }
     }

@@ -2,6 +2,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -111,6 +112,30 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     finishWork();
     EXPECT_EQ(splits.size(), 2);
     EXPECT_EQ(coordinator->recording(), memo);
+}
+
+TEST_F(RecordingAudioManagerTest, PutsBookmarksOfASplitTakeIntoItsFiles) {
+    UserDefaults::setCompressNewRecordings(true);
+    UserDefaults::setAutoSplitRecordingTime(3);
+    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    load(memo, Mode::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    advance(1);
+    coordinator->addBookmarkWithOffset(0);
+    advance(2.5);
+    ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+    coordinator->addBookmarkWithOffset(0);
+    advance(1);
+    coordinator->stop();
+    for (const auto &part : {memo, splits.first()}) {
+        EXPECT_TRUE(wait([&] {
+            finishWork();
+            return !part->areBookmarksDirty();
+        }));
+        const auto saved =
+            RecordingFile::recordingFileWithURL(part->currentURL())->loadBookmarksAndReturnError();
+        EXPECT_TRUE(saved && saved->count() == 1) << qPrintable(part->title());
+    }
 }
 
 TEST_F(RecordingAudioManagerTest, GoesOnAfterAnInterruptionUnlessTheUserSaysOtherwise) {
