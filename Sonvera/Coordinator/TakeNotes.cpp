@@ -7,6 +7,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 #include <QDir>
 
@@ -38,7 +39,7 @@ QVariantMap dictionaryOf(const RecordingTake &take) {
     return {{u"recording"_qs, take.recordingUid}, {u"file"_qs, take.fileName},
         {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
         {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
-        {u"length"_qs, take.lengthInFile}};
+        {u"position"_qs, take.positionOfFile}, {u"length"_qs, take.lengthInFile}};
 }
 
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -49,6 +50,7 @@ RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier)
     take.isOwnFile = dictionary.value(u"isOwnFile"_qs).toBool();
     take.isInserting = dictionary.value(u"isInserting"_qs).toBool();
     take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_qs).toStringList();
+    take.positionOfFile = dictionary.value(u"position"_qs).toDouble();
     take.lengthInFile = dictionary.value(u"length"_qs).toDouble();
     return take;
 }
@@ -101,11 +103,28 @@ bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
     return recording->primaryKey() == 0 || recording->commitRow(error);
 }
 
+/// The row may be older than the note.
+void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &take) {
+    const auto list = recording->recordingList();
+    // Perhaps a scan was faster, and it's a memo of its own.
+    if (!list || list->recordingForFileName(take.fileName))
+        return;
+    const qint64 index = recording->insertFileDescriptionAtPosition(take.position());
+    if (index == NotFound)
+        return;
+    QVariantList descriptions = recording->sourceFileDescriptions();
+    SourceDescription::set(descriptions[index], AudioFileConverterSourceDescriptionURL,
+        QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(take.fileName)));
+    recording->setSourceFileDescriptions(descriptions);
+}
+
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
     if (!duration)
         return false;
+    if (!take.isOwnFile && *duration > 0)
+        insertIfMissing(recording, take);
     recording->hydrateBookmarks();
     editTranscription(recording, placeTake(recording, take, *duration));
     if (!saveRow(recording))

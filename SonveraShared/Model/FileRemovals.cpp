@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 namespace {
@@ -14,6 +15,12 @@ bool isAnotherFile(const Url &url, const QString &expectedUid) {
                             .value(RecordingFileMetadataKeyUID)
                             .toString();
     return !uid.isEmpty() && !expectedUid.isEmpty() && uid != expectedUid;
+}
+
+/// Whether its file isn't where the row says: a rename was cut off, perhaps to the very name that is noted.
+bool wasRenamed(const Recording &recording) {
+    const Url url = recording.currentURL();
+    return url && hasMemoFileGone(url);
 }
 
 /// Whether nothing is left to be done.
@@ -51,11 +58,19 @@ void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::
     const Recording::Pointer nobody = owner ? nullptr : make<Recording>();
     for (const FileRemoval &file : files) {
         const Url url = Url::fromFilePath(file.path, false);
-        const bool isUsed = list && list->isFileUsed(url, owner ? *owner : *nobody);
+        // A memo that is about to get a file of this name notes it itself. The next start looks again.
+        const ReservedFileName name = owner ? nullptr : reserveFileName(url.lastPathComponent());
+        if (!owner && !name && !KT_fileExistsAtURL(url))
+            continue;
+        const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
+        const bool isUsed =
+            list && (list->isFileUsed(url, owner ? *owner : *nobody) || (memo && wasRenamed(*memo)));
         const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr);
-        // Else they would belong to the next file of this name.
+        // Else they would belong to the next file of this name. The pictures of a memo that lives on with
+        // another file are that one's, too.
         if (isRemoved && !KT_fileExistsAtURL(url))
-            Recording::deleteAllBookmarksForFileNamed(url.lastPathComponent(), true);
+            Recording::deleteAllBookmarksForFileNamed(
+                url.lastPathComponent(), owner ? owner->isDeleted() : !memo);
         if ((isUsed || isRemoved) && database)
             database->forgetRemoval(file.path);
     }

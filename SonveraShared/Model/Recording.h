@@ -514,6 +514,8 @@ private:
     void saveFileWhenFree();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
+    /// Finds the file whose rename was cut off, or that others have renamed, before a scan does.
+    void followRename();
     void setDeleted(bool isDeleted);
     /// False when all stays as it was.
     bool deleteRowAndFiles();

@@ -5,6 +5,8 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/RecordingList.h"
 
 #include <QFileInfo>
 
@@ -307,6 +309,24 @@ QList<FileRemoval> Recording::ownFiles() const {
     return files;
 }
 
+void Recording::followRename() {
+    const Url url = currentURL();
+    const auto list = recordingList();
+    if (!url || !list || !hasMemoFileGone(url))
+        return;
+    const Url folder = url.deletingLastPathComponent();
+    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
+        const Url place = folder.appendingPathComponent(file.name);
+        if (!isMemoFileName(file.name) || list->recordingForURL(place) ||
+            RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError().value(
+                RecordingFileMetadataKeyUID) != uid())
+            continue;
+        setFileName(file.name, isCurrentURLUbiquitous());
+        return;
+    }
+}
+
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
     memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
     cancelNotificationAndDue();
@@ -346,6 +366,8 @@ bool Recording::deleteRowAndFiles() {
     };
     // Whoever holds the file may be giving it another name.
     MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    if (hold)
+        followRename();
     QList<FileRemoval> files = ownFiles();
     // The next scan would bring the memo back.
     if (std::ranges::any_of(files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))

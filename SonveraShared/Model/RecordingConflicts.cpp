@@ -98,11 +98,20 @@ void Recording::checkForConflictsNow() {
     const QList<Url> versions = cloud && current ? cloud->unresolvedConflictVersions(current) : QList<Url>();
     if (versions.isEmpty())
         return;
+    // A recording may last for hours, and only then the file can take what the others say.
+    if (!m_fileLock->takeIfFree()) {
+        m_fileLock->whenFree([self = sharedFrom(this)] { self->checkForConflicts(); });
+        return;
+    }
     iCloudLogger()->info("Resolving conflict for %@", current.toString());
     recalculateFileInfoData();
     QList<Pointer> sameSound;
     QList<std::pair<ReservedFileName, Url>> copies;
     Error error;
+    const auto removeCopies = [&] {
+        for (const auto &[reserved, url] : copies)
+            FileManager::defaultManager().removeItem(url.path());
+    };
     for (const Url &version : versions) {
         const auto memo = make<Recording>();
         memo->setCurrentURL(version);
@@ -130,26 +139,28 @@ void Recording::checkForConflictsNow() {
         // All versions stay, and the next look at them tries again.
         iCloudLogger()->error(
             "Could not copy a version of %@ (%@)", current.toString(), error.localizedDescription());
-        for (const auto &[reserved, url] : copies)
-            FileManager::defaultManager().removeItem(url.path());
+        removeCopies();
+        return;
+    }
+    QStringList unmerged;
+    for (const auto &memo : sameSound)
+        unmerged += updateInfoUsingRecording(memo);
+    unmerged.removeDuplicates();
+    // Until then, only the versions have their bookmarks.
+    if (!sameSound.isEmpty() && !commitSynchronously(true)) {
+        removeCopies();
         return;
     }
     // One that isn't taken in now is found in the recordings folder at the next start.
     if (const auto list = recordingList())
         for (const auto &[name, url] : copies)
             list->addRecordingFromURL(url);
-    QStringList unmerged;
-    for (const auto &memo : sameSound)
-        unmerged += updateInfoUsingRecording(memo);
-    unmerged.removeDuplicates();
     if (!unmerged.isEmpty())
         ModelAlert{localizedText(QStringLiteral("MetadataFailedMergeMsgTitle")),
             ::format(localizedText(QStringLiteral("MetadataFailedMergeMsg")), title(),
                 unmerged.join(QStringLiteral(", "))),
             {}}
             .present();
-    if (!sameSound.isEmpty())
-        commit();
     cloud->setConflictsResolved(current);
     iCloudLogger()->debug("Finished resolving conflict for %@", current.toString());
     FileCoordinator(filePresenter()).write(current, 0, [&](const Url &url) {

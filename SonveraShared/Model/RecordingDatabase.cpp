@@ -120,7 +120,7 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     memo.lastPosition = real();
     memo.isFileBehind = integer() > 0;
     memo.isNameBehind = integer() > 0;
-    if (memo.title.isEmpty())
+    if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
     return memo;
 }

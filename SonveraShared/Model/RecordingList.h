@@ -159,6 +159,9 @@ private:
     /// Whether the cloud's folder is there. Makes it for the first memo.
     bool prepareCloudFolder();
     bool followsCloudItem(const Url &url) const;
+    /// Some programs rename a file, or write it anew, by deleting it first. What only the row knows, such as
+    /// where playing stopped, shouldn't go with it.
+    void eraseUnlessFileReturns(const Recording::Pointer &recording);
     /// Whatever happened to the item.
     void followCloudItem(const Url &url);
     /// Deletes memos and leaves files, if any, where they are.

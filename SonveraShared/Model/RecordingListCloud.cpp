@@ -99,13 +99,27 @@ bool RecordingList::followsCloudItem(const Url &url) const {
            url.deletingLastPathComponent().path() == Recording::ubiquitousReferenceURL().path();
 }
 
+void RecordingList::eraseUnlessFileReturns(const Recording::Pointer &recording) {
+    constexpr double secondsToReturn = 5;
+    MainLoop::shared()
+        .after(secondsToReturn,
+            [weak = std::weak_ptr(sharedFrom(this)), recording] {
+                listOperationQueue()->async([weak, recording] {
+                    const auto self = weak.lock();
+                    if (self && self->m_index.contains(*recording) && !recording->audioFileStillExists())
+                        self->eraseWithoutFiles({recording});
+                });
+            })
+        .release();
+}
+
 void RecordingList::followCloudItem(const Url &url) {
     if (!followsCloudItem(url))
         return;
     const auto recording = recordingForURL(url);
     if (!KT_fileExistsAtURL(url)) {
         if (recording && !recording->audioFileStillExists())
-            eraseWithoutFiles({recording});
+            eraseUnlessFileReturns(recording);
     } else if (recording) {
         recording->presentedItemDidChange();
     } else {

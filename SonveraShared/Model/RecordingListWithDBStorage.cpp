@@ -22,7 +22,17 @@ void RecordingListWithDBStorage::init(const QString &databasePath) {
     setDatabasePath(databasePath);
 }
 
-RecordingListWithDBStorage::~RecordingListWithDBStorage() = default;
+RecordingListWithDBStorage::~RecordingListWithDBStorage() {
+    for (const auto &recording : index().recordings()) {
+        if (recording->database())
+            recording->commitRow();
+        // The row notes what else the file lacks. Soon, since whoever holds the file may be the one that lets
+        // go of the list.
+        if (recording->areBookmarksDirty())
+            recording->commitSynchronously(false);
+        recording->databaseDidClose();
+    }
+}
 
 QString RecordingListWithDBStorage::databasePath() const {
     const std::lock_guard lock(monitor());
@@ -73,7 +83,13 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     addRecordings(recordings);
     NotificationManager::sharedManager()->setDueReminderIdentifiers(due, scheduled);
     // Scans wait on the same queue, so that none of them takes these files for new memos.
-    if (const QList<FileRemoval> files = database->removals(); !files.isEmpty())
+    QList<FileRemoval> files = database->removals();
+    // Notes of files that a memo has kept go at once: later they may be those of its own deletion.
+    files.removeIf([&](const FileRemoval &file) {
+        const auto memo = recordingForURL(Url::fromFilePath(file.path, false));
+        return memo && database->forgetRemoval(file.path);
+    });
+    if (!files.isEmpty())
         listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
     return true;
 }

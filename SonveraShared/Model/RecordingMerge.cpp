@@ -362,6 +362,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         for (const FileRemoval &one : file.replaced + QList{itself})
             if (database)
                 database->forgetRemoval(one.path);
+        // They would belong to the next file of this name.
+        deleteAllBookmarksForFileNamed(extras.fileName, false);
         return fail(error, problem);
     }
 
@@ -384,9 +386,6 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     if (file.hasBoostInside)
         news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});
     setRecordingInfoFromDictionary(news, true, true);
-    // The new file's bookmarks are where writeToFile() has put them.
-    if (formerName != extras.fileName)
-        deleteAllBookmarksForFileNamed(formerName, false);
     if (database && !commitRow(&problem)) {
         if (!isDeleted()) {
             // Both stay, and the next start finds out which one the row has.
@@ -397,6 +396,10 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         FileManager::defaultManager().removeItem(file.destination.path());
         return fail(error, Error::cocoa(CocoaError::UserCancelled));
     }
+    // The new file's bookmarks are where writeToFile() has put them. Until now, the old one might have had to
+    // serve again.
+    if (formerName != extras.fileName)
+        deleteAllBookmarksForFileNamed(formerName, false);
     if (database)
         database->forgetRemoval(itself.path);
     removeNotedFiles(file.replaced, database, recordingList(), this);

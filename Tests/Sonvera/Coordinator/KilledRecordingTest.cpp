@@ -1,5 +1,6 @@
 #include "Platform/Files/Containers.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/SoundFiles.h"
 
 #include <QProcess>
 
@@ -84,16 +85,20 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         QString step;
         QList<Next::Stretch> sound;
         bool movesBookmark = false;
+        /// The program was killed before it had saved the memo's row.
+        bool isRowOlder = false;
     } cases[] = {
         {u"record"_qs, {{300, 0}}},
         {u"append"_qs, {{300, 4}, {500, 0}}},
         {u"overwrite"_qs, {{300, 1}, {500, 0}}},
         {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
+        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, true},
+        {u"append"_qs, {{300, 4}, {500, 0}}, false, true},
         {u"pause"_qs, {{300, 1}, {500, 0}}},
         {u"stop"_qs, {{300, 1}, {500, 0}}},
         {u"split"_qs, {{300, 0}}},
     };
-    for (const auto &[step, sound, movesBookmark] : cases) {
+    for (const auto &[step, sound, movesBookmark, isRowOlder] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
             SCOPED_TRACE(qPrintable(step + u' ' + format));
             const QTemporaryDir home;
@@ -106,6 +111,9 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                 {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
             ASSERT_TRUE(program.waitForFinished());
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
+            if (isRowOlder)
+                outputOf(u"sqlite3"_qs, {home.filePath(u"memos.sql"_qs),
+                                            u"UPDATE recordings SET sourceFileDescriptions=NULL"_qs});
 
             Next next(home.path());
             next.finishWork();

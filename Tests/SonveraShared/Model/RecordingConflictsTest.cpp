@@ -82,20 +82,26 @@ TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) 
     EXPECT_TRUE(cloud->unresolvedConflictVersions(memo->currentURL()).isEmpty());
 }
 
-TEST_F(RecordingConflictsTest, AVersionThatCantBeCopiedStays) {
+TEST_F(RecordingConflictsTest, AVersionThatCantBeTakenOverStays) {
     const QString longer = folder.filePath(u"longer.m4a"_qs);
     saveSound(longer, tone({44100, 1}, 2, 440));
-    saveVersion(longer, u"x"_qs);
-    {
-        const FailingFileWrites full(1);
+    for (const QString &version : {longer, sound}) {
+        saveVersion(version, u"there"_qs);
+        const QStringList before = QDir(Recording::documentsReferencePath()).entryList(QDir::Files);
+        {
+            const FailingFileWrites full(1);
+            memo->checkForConflicts();
+            memo->presentedItemQueue()->drain();
+        }
+        EXPECT_EQ(cloud->unresolvedConflictVersions(memo->currentURL()).size(), 1);
+        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files), before);
         memo->checkForConflicts();
-        memo->presentedItemQueue()->drain();
+        drain();
+        EXPECT_TRUE(cloud->unresolvedConflictVersions(memo->currentURL()).isEmpty());
+        EXPECT_EQ(list->count(), 2);
     }
-    EXPECT_EQ(cloud->unresolvedConflictVersions(memo->currentURL()).size(), 1);
-    EXPECT_TRUE(QDir(Recording::documentsReferencePath()).entryList(QDir::Files).isEmpty());
-    memo->checkForConflicts();
-    drain();
-    EXPECT_EQ(list->count(), 2);
+    EXPECT_EQ(
+        RecordingFile::recordingFileWithURL(memo->currentURL())->loadBookmarksAndReturnError()->count(), 2);
 }
 
 TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {

@@ -82,6 +82,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
         &R::isFileBehind, &R::isNameBehind));
 
+    row.title = u""_qs;
     row.reminderDate.reset();
     row.sourceFileDescriptions.clear();
     row.isFileBehind = row.isNameBehind = false;
@@ -89,6 +90,8 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     EXPECT_EQ(sqlite(u"SELECT reminderDate,sourceFileDescriptions IS NULL,transcription,bookmarksText,"
                      "(SELECT count(*) FROM filesBehind) FROM recordings"_qs),
         u"0.0|1|spoken||0"_qs);
+    // The user may want none.
+    EXPECT_EQ(database->rows(false)[0].title, QString());
     EXPECT_FALSE(database->rows(false)[0].reminderDate);
     EXPECT_FALSE(database->rows(false)[0].isFileBehind);
 }

@@ -104,6 +104,40 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
 }
 
+TEST_F(RecordingListFoldersTest, KnowsAFileWhoseRenameWasCutOff) {
+    for (const QString &name : {u"kept.m4a"_qs, u"deleted.m4a"_qs})
+        put(local(name));
+    scan();
+    const auto kept = list->recordingForFileName(u"kept.m4a"_qs),
+               deleted = list->recordingForFileName(u"deleted.m4a"_qs);
+    for (const auto &memo : {kept, deleted}) {
+        memo->setStar(1);
+        ASSERT_TRUE(memo->commitSynchronously(true));
+    }
+    list->closeDatabase();
+    for (const QString &name : {u"kept.m4a"_qs, u"deleted.m4a"_qs})
+        ASSERT_TRUE(QFile::rename(local(name), local(u"new "_qs + name)));
+    {
+        // Of an older file of this name.
+        const auto database = RecordingDatabase::open(path);
+        const auto rows = database->rows(false);
+        for (const RecordingRow &row : rows)
+            if (row.uid == kept->uid())
+                EXPECT_TRUE(database->updateRow(
+                    row, {}, {}, {{local(u"new kept.m4a"_qs), row.uid, FileRemoval::Never}}));
+    }
+    list = make<RecordingListWithDBStorage>(path);
+    settle();
+    // Before any scan.
+    list->eraseAndRemoveRecording(list->recordingForUid(deleted->uid()));
+    settle();
+    EXPECT_FALSE(QFile::exists(local(u"new deleted.m4a"_qs)));
+    scan();
+    ASSERT_EQ(titles(), QStringList{u"kept"_qs});
+    EXPECT_EQ(list->recordingForUid(kept->uid())->fileName(), u"new kept.m4a"_qs);
+    EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
 TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
     put(local(u"a.m4a"_qs));
     scan();
@@ -204,6 +238,7 @@ protected:
         settle();
     }
     void TearDown() override {
+        MainLoop::shared().useSystemClock();
         AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
         RecordingListFoldersTest::TearDown();
         CloudContainer::setShared(nullptr);
@@ -245,6 +280,49 @@ TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
 
     ASSERT_TRUE(QFile::remove(inCloud(u"b.m4a"_qs)));
     EXPECT_TRUE(becomes(QStringList()));
+}
+
+TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo) {
+    put(inCloud(u"a.m4a"_qs));
+    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
+    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+    ASSERT_TRUE(becomes([&] { return memo->duration() > 0 && !memo->isDatabaseDirty(); }));
+    settle();
+    const Date later(std::round(Date::now().secondsSince2001()) + 1000);
+    memo->setReminderDate(later);
+    memo->setLastPosition(0.5);
+    settle();
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    // From here on, it's told by hand what happens.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    settle();
+    MainLoop::shared().useManualClock(Date::now());
+    const auto tell = [&](const QString &name) {
+        list->presentedItemQueue()->async(
+            [this, url = Url::fromFilePath(inCloud(name), false)] { list->presentedSubitemDidChange(url); });
+        list->presentedItemQueue()->drain();
+        settle();
+    };
+    QString former = u"a.m4a"_qs;
+    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs}) {
+        const QString copy = folder.filePath(u"copy.m4a"_qs);
+        ASSERT_EQ(std::rename(qPrintable(inCloud(former)), qPrintable(copy)), 0);
+        tell(former);
+        ASSERT_EQ(std::rename(qPrintable(copy), qPrintable(inCloud(name))), 0);
+        tell(name);
+        MainLoop::shared().advance(60);
+        settle();
+        ASSERT_EQ(list->recordingForFileName(name), memo);
+        former = name;
+    }
+    EXPECT_EQ(list->count(), 1);
+    EXPECT_EQ(memo->lastPosition(), 0.5);
+    EXPECT_EQ(memo->reminderDate(), later);
+    ASSERT_TRUE(QFile::remove(inCloud(former)));
+    tell(former);
+    MainLoop::shared().advance(60);
+    settle();
+    EXPECT_TRUE(list->isEmpty());
 }
 
 TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {

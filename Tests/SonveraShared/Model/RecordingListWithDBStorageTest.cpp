@@ -70,3 +70,11 @@ TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) 
     drain();
     EXPECT_FALSE(QFile::exists(file));
 }
+
+TEST_F(RecordingListWithDBStorageTest, SavesAndClosesWhenItIsReleased) {
+    const auto memo = list->addRecording();
+    memo->setTitle(u"Talk"_qs);
+    list = nullptr;
+    EXPECT_FALSE(memo->database());
+    EXPECT_EQ(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->title(), u"Talk"_qs);
+}

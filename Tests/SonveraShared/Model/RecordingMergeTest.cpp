@@ -183,6 +183,31 @@ TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
     EXPECT_EQ(part->transcriptionType(), 2);
 }
 
+TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
+    const QString uid = memo(u"Memo"_qs)->uid();
+    QImage picture(8, 8, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const auto marked = Bookmark::bookmarkWithPosition(0.5, u"a"_qs)->bookmarkByChangingImage(picture);
+    list->recordingForUid(uid)->setBookmarks(BookmarkList::listWithBookmarks({marked}));
+    list->recordingForUid(uid)->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}}));
+    ASSERT_TRUE(list->recordingForUid(uid)->commitSynchronously(true));
+    for (const QString &format : {u"mp3"_qs, u"wav"_qs, u"mp3"_qs, u"m4a"_qs}) {
+        // One that hasn't loaded them yet.
+        list = make<RecordingListWithDBStorage>(path);
+        const auto memo = list->recordingForUid(uid);
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
+            {.format = format, .recordingOwnsFiles = true});
+        drain();
+        ASSERT_EQ(files(), QStringList{u"Memo."_qs + format});
+        memo->transcription();
+        memo->bookmarks();
+        drain();
+        EXPECT_EQ(memo->transcription().formattedString(), u"One"_qs);
+        ASSERT_EQ(memo->bookmarks()->count(), 1);
+        EXPECT_FALSE(memo->bookmarks()->bookmarkAtIndex(0)->image().isNull());
+    }
+}
+
 TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     const auto memo = this->memo(u"Memo"_qs);
     const QString damaged = folder.filePath(u"damaged.m4a"_qs);
