@@ -1,7 +1,6 @@
 #include "Sonvera/Editing/ConversionCells.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 
@@ -15,16 +14,6 @@ constexpr int NameWidth = 100, Gap = 12;
 constexpr int RingMargin = 4;
 constexpr int PlayDiameter = 30;
 constexpr double SquareSize = 22, SquareRadius = 6;
-
-/// Shows where playing is, on another slider's track.
-class PlaySlider : public Slider {
-public:
-    using Slider::Slider;
-    QString accessibleValue() const override { return KTNSNumberFormatter::stringFromTimeInterval(value()); }
-
-protected:
-    void paintTrack(QPainter &, const QRectF &, const QRectF &) override {}
-};
 } // namespace
 
 ControlsCell::ControlsCell(
@@ -62,14 +51,12 @@ PortionCell::PortionCell(QWidget *parent)
     : TableViewCell(parent)
     , m_playButton(Button::withIcon(QStringLiteral("play.circle.fill"), localizedText("PlayButtonTitle")))
     , m_portionSlider(new KTUITimeSelectionSlider(this))
-    , m_playSlider(new PlaySlider(this)) {
+    , m_playSlider(new PlaySlider(m_portionSlider)) {
     m_playButton->setParent(this);
     m_playButton->setIcon(QStringLiteral("pause.circle.fill"), Control::Selected);
     m_playButton->setIconSize(PlayDiameter);
     m_playButton->setContentColor(Theme::Color::SecondaryLabel);
     m_portionSlider->setScrubbingEnabled(true);
-    m_playSlider->setColor(Theme::Color::Label);
-    m_playSlider->setAccessibleName(localizedText("PlayBar-Position"));
     m_playSlider->hide();
 }
 
@@ -84,23 +71,12 @@ void PortionCell::layoutContent(const QRect &content) {
     const int left = content.left() + PlayDiameter + Theme::CardMargin / 2;
     m_portionSlider->setGeometry(
         place(left, content.right() + 1 - left, m_portionSlider->sizeHint().height()));
-    placePlaySlider(m_isInPortion);
+    m_playSlider->place(m_isInPortion);
 }
 
 void PortionCell::placePlaySlider(bool isInPortion) {
     m_isInPortion = isInPortion;
-    // Between the handles; beside those stands half of the thumb when it is at one of them.
-    const QRectF bounds(m_portionSlider->rect()), track = m_portionSlider->trackRect(bounds);
-    QRectF way = track;
-    if (isInPortion) {
-        const QRectF range = m_portionSlider->currentThumbRect();
-        const double handle = track.left() - m_portionSlider->thumbRect(bounds, track, 0, 0).left();
-        way = range.adjusted(handle, 0, -handle, 0);
-    }
-    const double beside = m_playSlider->thumbRect({}, {}, 0).width() / 2 + RingMargin;
-    m_playSlider->setGeometry(QRectF(way.left() - beside, 0, way.width() + 2 * beside, bounds.height())
-                                  .translated(m_portionSlider->pos())
-                                  .toAlignedRect());
+    m_playSlider->place(isInPortion);
 }
 
 QualitySlider::QualitySlider(QWidget *parent)

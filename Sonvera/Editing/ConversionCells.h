@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
 #include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
 #include "Platform/Interface/TableViewCell.h"
+#include "Sonvera/Editing/PlaySlider.h"
 
 /// A row of several controls.
 class ControlsCell : public TableViewCell {
@@ -28,7 +29,7 @@ public:
     Button *playButton() const { return m_playButton; }
     KTUITimeSelectionSlider *portionSlider() const { return m_portionSlider; }
     /// Lies over the other one while something plays. Only its thumb is seen.
-    Slider *playSlider() const { return m_playSlider; }
+    PlaySlider *playSlider() const { return m_playSlider; }
     /// Where playing goes: through the part, or through all of the memo.
     void placePlaySlider(bool isInPortion);
 
@@ -38,7 +39,7 @@ protected:
 private:
     Button *const m_playButton;
     KTUITimeSelectionSlider *const m_portionSlider;
-    Slider *const m_playSlider;
+    PlaySlider *const m_playSlider;
     bool m_isInPortion = true;
 };
 

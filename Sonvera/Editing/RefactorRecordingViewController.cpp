@@ -7,6 +7,7 @@
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/Format.h"
@@ -16,7 +17,6 @@
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-#include <QKeyEvent>
 #include <QMenu>
 
 #include <cmath>
@@ -28,27 +28,6 @@ constexpr double OfferedRates[] = {0.5, 1, 48000. / 44100, 1.5, 2, 3, 6};
 constexpr double TickInterval = 0.1, MoveDelay = 0.2, EstimateDelay = 0.2, AnnouncementDelay = 0.1;
 /// So shortly before its end, the part that is left out isn't skipped any more.
 constexpr double AlmostSkipped = 0.1;
-
-/// Lets Escape cancel, which elsewhere on the sheet means no more than a press beside it.
-class EscapeKey : public QObject {
-public:
-    EscapeKey(QWidget *view, std::function<void()> pressed)
-        : m_pressed(std::move(pressed)) {
-        // The keyboard may also be at what holds the sheet.
-        for (; view && !view->isWindow(); view = view->parentWidget())
-            view->installEventFilter(this);
-    }
-    bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Escape)
-            return false;
-        event->accept();
-        MainLoop::shared().post(m_pressed);
-        return true;
-    }
-
-private:
-    const std::function<void()> m_pressed;
-};
 
 void tellRefused(const Recording::Pointer &memo, bool isBusy) {
     QString message = format(localizedText("CreatingCopyFailedAlertViewMSG"), memo->title());
@@ -84,6 +63,10 @@ RefactorRecordingViewController::Pointer RefactorRecordingViewController::presen
         if (const auto screen = weak.lock())
             screen->doneAction();
         return false;
+    });
+    around->presentation()->setEscape([weak = std::weak_ptr(screen)] {
+        if (const auto screen = weak.lock())
+            screen->cancelAction();
     });
     presenter->present(around);
     return screen;
@@ -333,35 +316,17 @@ void RefactorRecordingViewController::convert(bool replaces) {
 void RefactorRecordingViewController::viewWillAppear(bool animated) {
     KTUITableViewOrientable::viewWillAppear(animated);
     const auto memo = single();
-    if (!memo || m_before)
+    if (!memo || m_preview)
         return;
-    m_coordinator->stop();
-    const bool isLoaded =
-        m_coordinator->recording() == memo && m_coordinator->mode() == RecordingAudioManager::PlayingMode;
-    std::optional<double> position;
-    if (isLoaded)
-        position = m_coordinator->position();
-    else
-        m_coordinator->setRecording(memo);
-    m_before = {m_coordinator->actionAtPlaybackEnd(), position};
-    // What is heard is this memo, and no other one after it.
-    m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
+    m_preview = std::make_unique<MemoPreview>(m_coordinator);
+    m_preview->load(memo);
     m_running = m_coordinator->observe(
         RecordingAudioManager::runningKey, [this](const Change &) { runningDidChange(); });
 }
 
-void RefactorRecordingViewController::viewDidAppear(bool animated) {
-    KTUITableViewOrientable::viewDidAppear(animated);
-    if (const auto around = navigationController())
-        m_escape = std::make_unique<EscapeKey>(around->view(), [weak = std::weak_ptr(sharedFrom(this))] {
-            if (const auto self = weak.lock())
-                self->cancelAction();
-        });
-}
-
 void RefactorRecordingViewController::viewWillDisappear(Departure departure, bool animated) {
     KTUITableViewOrientable::viewWillDisappear(departure, animated);
-    if (!m_before)
+    if (!m_preview)
         return;
     m_coordinator->stop();
     if (departure == Departure::Covered)
@@ -369,10 +334,7 @@ void RefactorRecordingViewController::viewWillDisappear(Departure departure, boo
     m_ticks.invalidate();
     m_move.invalidate();
     m_running.end();
-    m_coordinator->setActionAtPlaybackEnd(m_before->actionAtEnd);
-    if (m_before->position && m_coordinator->recording() == single())
-        m_coordinator->setPosition(*m_before->position);
-    m_before.reset();
+    m_preview.reset();
 }
 
 void RefactorRecordingViewController::portionDidChange() {

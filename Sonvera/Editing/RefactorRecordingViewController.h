@@ -2,8 +2,8 @@
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
 #include "InHouseLibrary/Interface/Lists/KTUIEditableTableViewCell.h"
-#include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Editing/Conversion.h"
+#include "Sonvera/Editing/MemoPreview.h"
 
 class Button;
 class ControlsCell;
@@ -54,7 +54,6 @@ public:
 
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
-    void viewDidAppear(bool animated) override;
     void viewWillDisappear(Departure departure, bool animated) override;
 
 private:
@@ -105,14 +104,7 @@ private:
     KTUIDetailTableViewCell *m_changeQuality = nullptr, *m_keepPitch = nullptr;
     KTUIScrubbingSlider *m_rate = nullptr;
 
-    /// How the coordinator was before.
-    struct Before {
-        RecordingAudioManager::ActionAtPlaybackEnd actionAtEnd;
-        /// Of the same memo.
-        std::optional<double> position;
-    };
-    std::optional<Before> m_before;
+    std::unique_ptr<MemoPreview> m_preview;
     Observation m_running;
     Timer m_ticks, m_move, m_estimate, m_announcement;
-    std::unique_ptr<QObject> m_escape;
 };
