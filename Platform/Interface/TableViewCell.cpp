@@ -5,6 +5,7 @@
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextScale.h"
 
 #include <QCoreApplication>
 #include <QEvent>
@@ -263,7 +264,7 @@ void TableViewCell::paintContent(QPainter &painter, const QRect &content) {
     }
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), m_alignment);
     const auto line = [&](const QString &text, Theme::TextStyle style, const QColor &color, double offset) {
-        drawText(painter, rect.translated(0, offset), text, Theme::font(style), color,
+        drawText(painter, rect.translated(0, offset * Theme::textScale()), text, Theme::font(style), color,
             (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter);
     };
     const bool hasDetail = !m_detailText.isEmpty();

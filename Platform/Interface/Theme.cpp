@@ -1,6 +1,7 @@
 #include "Platform/Interface/Theme.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Linux/DesktopSettings.h"
 
 #include <QApplication>
@@ -11,6 +12,11 @@
 
 namespace Theme {
 namespace {
+
+// Rows and bars have room for texts of these scales.
+constexpr double LeastTextScale = 0.8, MostTextScale = 1.5;
+// Texts of this size needn't be larger for anybody.
+constexpr double LargeText = 30;
 
 constexpr int ColorCount = int(Color::LoudLevel) + 1;
 
@@ -87,6 +93,11 @@ State &state() {
     return state;
 }
 
+double &scaleOfTexts() {
+    static double scale = 1;
+    return scale;
+}
+
 QPalette palette(State &state) {
     QPalette palette;
     const auto set = [&](QPalette::ColorRole role, Color color) { palette.setColor(role, state[color]); };
@@ -113,11 +124,19 @@ QColor color(Color color) {
     return state()[color];
 }
 
+double textScale() {
+    return scaleOfTexts();
+}
+
+void setTextScale(double scale) {
+    scaleOfTexts() = std::clamp(scale, LeastTextScale, MostTextScale);
+}
+
 QFont font(double size, QFont::Weight weight) {
     QFont font = QApplication::font();
     if (const QString &family = appearance().fontFamily; !family.isEmpty())
         font.setFamily(family);
-    font.setPixelSize(int(std::lround(size)));
+    font.setPixelSize(int(std::lround(std::min(size * textScale(), std::max(size, LargeText)))));
     font.setWeight(weight);
     return font;
 }
@@ -149,7 +168,8 @@ QFont font(TextStyle style) {
 }
 
 int rowHeight() {
-    return deviceIdiom() == DeviceIdiom::Phone ? 44 : 40;
+    const int usual = deviceIdiom() == DeviceIdiom::Phone ? 44 : 40;
+    return int(std::lround(usual * std::max(1.0, textScale())));
 }
 
 int toolbarHeight() {
@@ -181,7 +201,11 @@ void followDesktop() {
         chosen.accent = settings.accent;
         chosen.fontFamily = settings.fontFamily;
         chosen.animates = settings.animates.value_or(true);
-        if (chosen != appearance())
+        // With X11, Qt enlarges the whole interface by the scale of texts.
+        const bool isEnlarged = QGuiApplication::platformName() == u"xcb";
+        const double scaleBefore = textScale();
+        setTextScale(settings.fontScale * (isEnlarged ? 1 : settings.textScale));
+        if (chosen != appearance() || textScale() != scaleBefore)
             setAppearance(chosen);
     });
     QObject::connect(qApp, &QObject::destroyed, [following] {});

@@ -7,6 +7,8 @@
 #include <QObject>
 #include <QStringList>
 
+#include <cmath>
+
 namespace {
 
 const QString portal = QStringLiteral("org.freedesktop.portal.Desktop");
@@ -38,6 +40,18 @@ QColor colorOf(const QVariant &value) {
     return parts.size() == 3 ? QColor(parts[0].toInt(), parts[1].toInt(), parts[2].toInt()) : QColor();
 }
 
+double positive(double value) {
+    return std::isfinite(value) && value > 0 ? value : 1;
+}
+
+double fontScaleOf(const Groups &groups) {
+    constexpr double kdeSize = 10, gnomeSize = 11;
+    if (const QString name = groups[kde][QStringLiteral("font")].toString(); !name.isEmpty())
+        return positive(name.section(',', 1, 1).toDouble() / kdeSize);
+    return positive(
+        groups[gnome][QStringLiteral("font-name")].toString().section(' ', -1).toDouble() / gnomeSize);
+}
+
 // "Cantarell Bold 11" or "Noto Sans,10,-1,…"
 QString familyOf(const Groups &groups) {
     if (const QString name = groups[kde][QStringLiteral("font")].toString(); !name.isEmpty())
@@ -54,6 +68,8 @@ DesktopSettings settingsOf(const Groups &groups) {
     if (!settings.accent.isValid())
         settings.accent = colorOf(groups[kde][QStringLiteral("AccentColor")]);
     settings.fontFamily = familyOf(groups);
+    settings.fontScale = fontScaleOf(groups);
+    settings.textScale = positive(groups[gnome][QStringLiteral("text-scaling-factor")].toDouble());
     if (const QVariant animations = groups[gnome][QStringLiteral("enable-animations")]; animations.isValid())
         settings.animates = animations.toBool();
     if (const QVariant factor = groups[kdeMotion][QStringLiteral("AnimationDurationFactor")];

@@ -15,6 +15,10 @@ struct DesktopSettings {
     QColor accent;
     QString fontFamily;
     std::optional<bool> animates;
+    /// The size of the chosen font beside the desktop's usual one.
+    double fontScale = 1;
+    /// By which all texts are enlarged in addition.
+    double textScale = 1;
     bool operator==(const DesktopSettings &) const = default;
 };
 

@@ -4,6 +4,7 @@
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QStyle>
@@ -12,9 +13,13 @@
 #include <cmath>
 
 namespace {
-constexpr int TitlePadding = 16, LineHeight = 25, MostLines = 2;
+constexpr int TitlePadding = 16, MostLines = 2;
 constexpr int NameWidth = 100, ColumnGap = 12;
 constexpr int ChipHeight = 26, ChipPadding = 11, ChipGap = 6, CountWidth = 26;
+
+int lineHeight() {
+    return int(std::lround(25 * std::max(1.0, Theme::textScale())));
+}
 
 /// The last line has all that is left.
 QStringList linesOf(const QString &text, const QFont &font, double width) {
@@ -38,18 +43,18 @@ QStringList linesOf(const QString &text, const QFont &font, double width) {
 int TitleCell::heightForWidth(int width) const {
     const int content = width - (this->width() - contentRect().width());
     const auto lines = linesOf(text(), Theme::font(Theme::TextStyle::MemoTitle), content);
-    return int(std::max<qsizetype>(lines.size(), 1)) * LineHeight + 2 * TitlePadding;
+    return int(std::max<qsizetype>(lines.size(), 1)) * lineHeight() + 2 * TitlePadding;
 }
 
 void TitleCell::paintContent(QPainter &painter, const QRect &content) {
     const QFont font = Theme::font(Theme::TextStyle::MemoTitle);
     const QStringList lines = linesOf(text(), font, content.width());
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
-    double top = content.center().y() - double(lines.size()) * LineHeight / 2;
+    double top = content.center().y() - double(lines.size()) * lineHeight() / 2;
     for (const QString &line : lines) {
-        drawText(
-            painter, QRectF(content.left(), top, content.width(), LineHeight), line, font, textColor(), side);
-        top += LineHeight;
+        drawText(painter, QRectF(content.left(), top, content.width(), lineHeight()), line, font, textColor(),
+            side);
+        top += lineHeight();
     }
 }
 

@@ -7,6 +7,7 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/TextScale.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <QStyle>
@@ -120,9 +121,9 @@ void MemoCell::paintContent(QPainter &painter, const QRect &content) {
     }
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
     const bool isRecording = m_role == Role::Recording;
-    drawText(painter, rest.translated(0, TitleOffset), text(), Theme::font(Theme::TextStyle::Value),
-        textColor(), side);
-    drawText(painter, rest.translated(0, DetailOffset), detailText(),
+    drawText(painter, rest.translated(0, TitleOffset * Theme::textScale()), text(),
+        Theme::font(Theme::TextStyle::Value), textColor(), side);
+    drawText(painter, rest.translated(0, DetailOffset * Theme::textScale()), detailText(),
         isRecording ? Theme::font(13, QFont::DemiBold) : Theme::font(Theme::TextStyle::Footnote),
         Theme::color(isRecording ? Theme::Color::RedText : Theme::Color::SecondaryLabel), side);
 }

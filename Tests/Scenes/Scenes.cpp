@@ -1,10 +1,11 @@
 // Draws every scene into PNG files, at double size: NAME-phone-light.png, NAME-window-dark.png and so on.
 //
-//     Scenes [--to FOLDER] [NAME…]     only the scenes whose names begin so
+//     Scenes [--to FOLDER] [--text SCALE] [NAME…]     only the scenes whose names begin so
 
 #include "Tests/Scenes/Scene.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -29,13 +30,14 @@ std::vector<Entry> &entries() {
     return entries;
 }
 
-bool draw(const Entry &entry, bool isPhone, bool isDark, const QDir &folder) {
+bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const QDir &folder) {
     setDeviceIdiom(isPhone ? DeviceIdiom::Phone : DeviceIdiom::Pad);
     Theme::Appearance appearance;
     appearance.isDark = isDark;
     // The font of the drafts, so that pictures can be laid beside them.
     if (QFontDatabase::hasFamily(QStringLiteral("Inter")))
         appearance.fontFamily = QStringLiteral("Inter");
+    Theme::setTextScale(textScale);
     Theme::setAppearance(appearance);
 
     // Nothing is hovered.
@@ -99,6 +101,12 @@ int main(int argc, char **argv) {
         folder.setPath(names[place + 1]);
         names.remove(place, 2);
     }
+    double textScale = 1;
+    if (const qsizetype place = names.indexOf(QStringLiteral("--text"));
+        place >= 0 && place + 1 < names.size()) {
+        textScale = names[place + 1].toDouble();
+        names.remove(place, 2);
+    }
     folder.mkpath(QStringLiteral("."));
     int count = 0, failures = 0;
     for (const Entry &entry : entries()) {
@@ -110,7 +118,7 @@ int main(int argc, char **argv) {
                 continue;
             for (bool isDark : {false, true}) {
                 ++count;
-                failures += !draw(entry, isPhone, isDark, folder);
+                failures += !draw(entry, isPhone, isDark, textScale, folder);
             }
         }
     }

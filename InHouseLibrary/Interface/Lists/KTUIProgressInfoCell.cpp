@@ -5,6 +5,7 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ProgressBar.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QStyle>
@@ -108,8 +109,8 @@ void KTUIProgressInfoCell::paintContent(QPainter &painter, const QRect &content)
 
     const QRectF text = place(content.adjusted(SymbolSize + SymbolGap, 0, 0, 0));
     const auto alignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
-    drawText(painter, text.translated(0, NameOffset), m_name, Theme::font(Theme::TextStyle::Value),
-        Theme::color(Theme::Color::Label), alignment);
-    drawText(painter, text.translated(0, ErrorOffset), m_errorText, Theme::font(Theme::TextStyle::Footnote),
-        Theme::color(Theme::Color::RedText), alignment);
+    drawText(painter, text.translated(0, NameOffset * Theme::textScale()), m_name,
+        Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), alignment);
+    drawText(painter, text.translated(0, ErrorOffset * Theme::textScale()), m_errorText,
+        Theme::font(Theme::TextStyle::Footnote), Theme::color(Theme::Color::RedText), alignment);
 }

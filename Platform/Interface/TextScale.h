@@ -1,0 +1,10 @@
+#pragma once
+
+namespace Theme {
+
+/// How much larger than usual texts are. What is large already grows less. Main thread only.
+double textScale();
+/// Kept within what rows and bars have room for. Widgets hear of it with the next setAppearance().
+void setTextScale(double scale);
+
+} // namespace Theme
