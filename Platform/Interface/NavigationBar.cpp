@@ -12,6 +12,8 @@ const QString NavigationItem::appearanceKey = QStringLiteral("appearance");
 namespace {
 // The grounds of buttons begin at the outer margin; their touch areas reach a little further.
 constexpr int TextMargin = Theme::OuterMargin - 4, IconMargin = 4;
+// A back button that has less has its arrow alone.
+constexpr int LeastBackWidth = 80, BackIconWidth = 35;
 
 bool hasGround(QWidget *view) {
     const auto *button = dynamic_cast<Button *>(view);
@@ -94,16 +96,12 @@ void NavigationBar::place() {
         const int left = isMirrored ? width() - x - size.width() : x;
         view->setGeometry(left, (height() - 1 - size.height()) / 2, size.width(), size.height());
     };
+    auto *titleView = m_item->titleView();
+    const double wanted =
+        titleView
+            ? titleView->sizeHint().width()
+            : QFontMetricsF(Theme::font(Theme::TextStyle::BarTitle)).horizontalAdvance(m_item->title()) + 1;
     int left = 0, right = width();
-    for (const auto &view : m_left) {
-        if (!view)
-            continue;
-        if (left == 0)
-            left = hasGround(view) ? TextMargin : IconMargin;
-        const QSize size = view->sizeHint();
-        put(view, left, size);
-        left += size.width();
-    }
     for (auto view = m_right.rbegin(); view != m_right.rend(); ++view) {
         if (!*view)
             continue;
@@ -113,14 +111,24 @@ void NavigationBar::place() {
         right -= size.width();
         put(*view, right, size);
     }
+    for (const auto &view : m_left) {
+        if (!view)
+            continue;
+        if (left == 0)
+            left = hasGround(view) ? TextMargin : IconMargin;
+        QSize size = view->sizeHint();
+        // The title of the screen before is the first to make room.
+        if (m_item->leftItems().isEmpty()) {
+            const int room = right - left - int(wanted) - 2 * Theme::OuterMargin;
+            if (room < size.width())
+                size.setWidth(room < LeastBackWidth ? BackIconWidth : room);
+        }
+        put(view, left, size);
+        left += size.width();
+    }
     left += left == 0 ? Theme::OuterMargin : 8;
     right -= right == width() ? Theme::OuterMargin : 8;
     // The title stands in the middle of the bar unless the buttons need that room.
-    auto *titleView = m_item->titleView();
-    const double wanted =
-        titleView
-            ? titleView->sizeHint().width()
-            : QFontMetricsF(Theme::font(Theme::TextStyle::BarTitle)).horizontalAdvance(m_item->title()) + 1;
     const double room = std::max(0, right - left), length = std::min(wanted, room);
     const double start =
         std::clamp((width() - length) / 2, double(left), std::max<double>(left, right - length));

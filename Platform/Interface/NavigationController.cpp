@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QEvent>
 #include <QKeyEvent>
+#include <QMouseEvent>
 
 #include <cmath>
 
@@ -27,6 +28,93 @@ private:
     NavigationController *m_controller;
 };
 
+/// Takes over a finger that came in from the edge and moves on sideways, whatever lies there.
+class NavigationController::EdgeSwipe : public QObject {
+public:
+    EdgeSwipe(NavigationController *controller, QWidget *frame)
+        : QObject(frame)
+        , m_weakController(controller->sharedFrom(controller))
+        , m_frame(frame) {
+        qApp->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        const auto type = event->type();
+        const bool isPress = type == QEvent::MouseButtonPress;
+        if ((!isPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease) ||
+            !watched->isWidgetType() || (!isPress && m_phase == Phase::None))
+            return false;
+        const auto controller = m_weakController.lock();
+        if (!controller)
+            return false;
+        auto *view = static_cast<QWidget *>(watched);
+        const auto *mouse = static_cast<QMouseEvent *>(event);
+        const QPointF place = m_frame->mapFromGlobal(mouse->globalPosition());
+        const bool isReversed = m_frame->layoutDirection() == Qt::RightToLeft;
+        if (isPress) {
+            // Handed on by what lies inside.
+            if (view->isAncestorOf(m_frame))
+                return false;
+            // One that was never lifted.
+            if (m_phase == Phase::Swiping)
+                controller->endSwipe(false);
+            const double fromEdge = isReversed ? m_frame->width() - place.x() : place.x();
+            const bool begins = Control::isFinger(mouse) &&
+                                (view == m_frame || m_frame->isAncestorOf(view)) && fromEdge >= 0 &&
+                                fromEdge < EdgeWidth && controller->canGoBack();
+            m_phase = begins ? Phase::Pressed : Phase::None;
+            m_start = m_last = place;
+            return false;
+        }
+        const double way = (place.x() - m_start.x()) * (isReversed ? -1 : 1);
+        if (type == QEvent::MouseButtonRelease) {
+            if (std::exchange(m_phase, Phase::None) != Phase::Swiping)
+                return false;
+            controller->endSwipe(
+                m_speed > FastSpeed || (way > m_frame->width() / 2.0 && m_speed > -FastSpeed));
+            return true;
+        }
+        if (m_phase == Phase::Pressed && !begin(*controller, view, way, std::abs(place.y() - m_start.y())))
+            return false;
+        const double now = MainLoop::shared().uptime();
+        if (now > m_lastTime)
+            m_speed = (place.x() - m_last.x()) * (isReversed ? -1 : 1) / (now - m_lastTime);
+        m_lastTime = now;
+        m_last = place;
+        controller->setSwipe(way / std::max(1, m_frame->width()));
+        return true;
+    }
+
+private:
+    enum class Phase { None, Pressed, Swiping };
+    static constexpr double EdgeWidth = 20, Slop = 10, FastSpeed = 400;
+
+    bool begin(NavigationController &controller, QWidget *view, double way, double aside) {
+        if (std::max(std::abs(way), aside) <= Slop)
+            return false;
+        Control *pressed = Control::tracked();
+        // What is dragged itself keeps the finger.
+        const bool isTaken =
+            pressed && (pressed->accessibleRange() || pressed->accessibleRole() == QAccessible::Grouping);
+        m_phase = way > aside && !isTaken && controller.canGoBack() ? Phase::Swiping : Phase::None;
+        if (m_phase == Phase::None)
+            return false;
+        QEvent lost(QEvent::UngrabMouse);
+        QCoreApplication::sendEvent(view, &lost);
+        m_speed = 0;
+        m_lastTime = MainLoop::shared().uptime();
+        controller.beginSwipe();
+        return true;
+    }
+
+    const std::weak_ptr<NavigationController> m_weakController;
+    QWidget *const m_frame;
+    Phase m_phase = Phase::None;
+    QPointF m_start, m_last;
+    double m_speed = 0, m_lastTime = 0;
+};
+
 void NavigationController::init(const std::shared_ptr<ViewController> &root) {
     setViewControllers({root});
 }
@@ -37,6 +125,7 @@ QWidget *NavigationController::loadView() {
     m_bar = new NavigationBar(frame);
     m_toolbar = new Toolbar(frame);
     m_toolbar->hide();
+    new EdgeSwipe(this, frame);
     return frame;
 }
 
@@ -135,9 +224,12 @@ void NavigationController::show(
     }
     updateBars();
     const auto self = sharedFrom(this);
+    // A finger may have moved it some of the way.
+    const double swipe = std::exchange(m_swipe, 0), start = isForward ? 0 : swipe;
     m_animation = Animation::start(
-        animated ? Theme::ScreenDuration : 0,
-        [this, isForward](double way) {
+        animated ? Theme::ScreenDuration * (1 - start) : 0,
+        [this, isForward, start](double part) {
+            const double way = start + (1 - start) * part;
             const int width = m_content ? m_content->width() : 0;
             const int side = (isForward ? 1 : -1) * (view()->layoutDirection() == Qt::RightToLeft ? -1 : 1);
             // The one above travels all the way, the one beneath a third of it.
@@ -151,8 +243,49 @@ void NavigationController::show(
         [this] { settle(); });
 }
 
+bool NavigationController::canGoBack() const {
+    const auto &all = viewControllers();
+    return all.size() > 1 && m_shown == all.back() && !m_leaving && !m_isBarHidden &&
+           !m_shown->navigationItem()->hidesBackButton() && m_shown->navigationItem()->leftItems().isEmpty();
+}
+
+void NavigationController::beginSwipe() {
+    settle();
+    m_uncovered = viewControllers()[viewControllers().size() - 2];
+    QWidget *view = m_uncovered->view();
+    view->setParent(m_content);
+    view->resize(m_content->size());
+    view->lower();
+    view->show();
+    setSwipe(0);
+}
+
+void NavigationController::setSwipe(double part) {
+    if (!m_uncovered)
+        return;
+    m_swipe = std::clamp(part, 0.0, 1.0);
+    const int side = view()->layoutDirection() == Qt::RightToLeft ? -1 : 1, width = m_content->width();
+    m_shown->view()->move(int(std::lround(side * m_swipe * width)), 0);
+    m_uncovered->view()->move(int(std::lround(-side * (1 - m_swipe) * 0.3 * width)), 0);
+}
+
+void NavigationController::endSwipe(bool goesBack) {
+    if (!m_uncovered)
+        return;
+    if (goesBack) {
+        pop();
+        return;
+    }
+    m_animation = Animation::start(
+        Theme::ScreenDuration * m_swipe, [this, start = m_swipe](double way) { setSwipe(start * (1 - way)); },
+        [this] { settle(); });
+}
+
 void NavigationController::settle() {
     m_animation.stop();
+    if (const auto uncovered = std::exchange(m_uncovered, nullptr);
+        uncovered && uncovered != m_shown && uncovered->isViewLoaded())
+        uncovered->view()->hide();
     const auto leaving = std::exchange(m_leaving, nullptr);
     if (leaving) {
         if (leaving->isViewLoaded()) {

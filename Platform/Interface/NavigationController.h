@@ -5,7 +5,7 @@
 #include "Platform/Interface/ViewController.h"
 
 /// A stack of screens with a navigation bar above and, where the top screen has buttons for it, a toolbar
-/// below.
+/// below. Where there is a back button, a finger that comes in from the edge does the same.
 class NavigationController : public ViewController {
 public:
     void init() {}
@@ -33,6 +33,12 @@ protected:
 
 private:
     class Frame;
+    class EdgeSwipe;
+    bool canGoBack() const;
+    /// A finger pulls the top screen aside, by a part of the width.
+    void beginSwipe();
+    void setSwipe(double part);
+    void endSwipe(bool goesBack);
     void show(const std::shared_ptr<ViewController> &controller, bool isForward, bool animated,
         Departure departure);
     void settle();
@@ -44,6 +50,9 @@ private:
     QPointer<Toolbar> m_toolbar;
     QPointer<QWidget> m_content;
     std::shared_ptr<ViewController> m_shown, m_leaving;
+    // What a finger uncovers.
+    std::shared_ptr<ViewController> m_uncovered;
+    double m_swipe = 0;
     Observation m_observation;
     Animation m_animation;
     bool m_isBarHidden = false;

@@ -42,20 +42,22 @@ protected:
         QTest::mouseMove(widget, to);
         QTest::mouseRelease(widget, Qt::LeftButton, {}, to);
     }
+    static QPointingDevice *finger() {
+        static QPointingDevice *finger = QTest::createTouchDevice();
+        return finger;
+    }
     /// A finger on the window, from one place to another in a few steps; lifted unless `stays`.
     void swipe(const QPoint &from, const QPoint &to, bool stays = false) {
-        static QPointingDevice *finger = QTest::createTouchDevice();
-        QTest::touchEvent(window.get(), finger).press(0, from, window.get());
+        QTest::touchEvent(window.get(), finger()).press(0, from, window.get());
         for (int step = 1; step <= 5; ++step) {
             settle(0.016);
-            QTest::touchEvent(window.get(), finger).move(0, from + (to - from) * step / 5, window.get());
+            QTest::touchEvent(window.get(), finger()).move(0, from + (to - from) * step / 5, window.get());
         }
         if (!stays)
-            QTest::touchEvent(window.get(), finger).release(0, to, window.get());
+            QTest::touchEvent(window.get(), finger()).release(0, to, window.get());
     }
     void lift(const QPoint &place) {
-        static QPointingDevice *finger = QTest::createTouchDevice();
-        QTest::touchEvent(window.get(), finger).release(0, place, window.get());
+        QTest::touchEvent(window.get(), finger()).release(0, place, window.get());
     }
 
     std::unique_ptr<Window> window;
