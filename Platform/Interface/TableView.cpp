@@ -158,6 +158,7 @@ bool TableView::isHeld(const TableViewCell *cell) const {
 }
 
 void TableView::retire(TableViewCell *cell) {
+    const bool wasHeld = isHeld(cell);
     const IndexPath path = std::exchange(cell->m_path, {});
     cell->m_element = {};
     if (const auto shown = m_cells.find(path); shown != m_cells.end() && shown->second == cell)
@@ -166,7 +167,10 @@ void TableView::retire(TableViewCell *cell) {
     cell->m_needsReload = false;
     if (const auto delegate = m_delegate.lock())
         delegate->didEndDisplayingCell(this, cell, path);
-    if (!cell->m_identifier.isEmpty())
+    // What is being edited in it mustn't turn up in another row.
+    if (wasHeld || cell->m_identifier.isEmpty())
+        m_leaving << cell;
+    else
         m_free[cell->m_identifier] << cell;
 }
 
@@ -400,6 +404,22 @@ void TableView::layOutCells() {
     }
     placeTitles();
     m_isLayingOut = false;
+    hideLeavingCells();
+}
+
+void TableView::hideLeavingCells() {
+    for (const auto &cell : std::exchange(m_leaving, {})) {
+        if (!cell || cell->m_path.isValid())
+            continue;
+        // The keyboard stays in the list.
+        if (const QWidget *focused = QApplication::focusWidget(); focused && cell->isAncestorOf(focused))
+            setFocus(Qt::OtherFocusReason);
+        if (!cell)
+            continue;
+        cell->hide();
+        if (!cell->m_identifier.isEmpty())
+            m_free[cell->m_identifier] << cell;
+    }
 }
 
 void TableView::placeTitles() {

@@ -235,6 +235,7 @@ private:
     void placeCell(TableViewCell *cell);
     void placeTitles();
     void retire(TableViewCell *cell);
+    void hideLeavingCells();
     bool isHeld(const TableViewCell *cell) const;
 
     class RowMap;
@@ -250,6 +251,8 @@ private:
     /// Chooses the row, unless its cell has something better to do.
     void activate(const IndexPath &path, const std::optional<QPoint> &viewportPoint = {});
     void setCurrent(const IndexPath &path, bool scrolls);
+    /// Where the keyboard begins.
+    IndexPath firstCurrent() const;
     bool canDelete(const IndexPath &path) const;
     void commit(EditingStyle style, const IndexPath &path);
     void moveByUser(const IndexPath &from, const IndexPath &to, bool animated = true);
@@ -270,11 +273,15 @@ private:
     std::vector<Section> m_sections;
     std::map<IndexPath, TableViewCell *> m_cells;
     QHash<QString, QList<TableViewCell *>> m_free;
+    // Their rows have gone, but they still have to be hidden.
+    QList<QPointer<TableViewCell>> m_leaving;
     ElementSet m_selected;
     std::unique_ptr<Updates> m_updates;
     QHash<TableViewCell *, int> m_offsets;
     QPointer<QWidget> m_headerView, m_footerView;
     IndexPath m_highlighted, m_current;
+    // Where the keyboard was when its row went.
+    IndexPath m_currentPlace;
     QVariant m_currentElement;
     int m_rowHeight = 0, m_bottomInset = 0, m_contentHeight = 0;
     bool m_allowsSelection = true, m_allowsMultiple = false;

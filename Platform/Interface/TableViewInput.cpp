@@ -77,6 +77,10 @@ void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint
     menu->popup(globalPoint);
 }
 
+IndexPath TableView::firstCurrent() const {
+    return contains(m_currentPlace) ? m_currentPlace : rowAtContent(verticalScrollBar()->value());
+}
+
 void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
     m_currentElement = contains(path) ? elementOf(path) : QVariant();
@@ -98,6 +102,8 @@ void TableView::setCurrent(const IndexPath &path, bool scrolls) {
 bool TableView::viewportEvent(QEvent *event) {
     if (event->type() == QEvent::LayoutRequest)
         arrange();
+    if (event->type() == QEvent::UngrabMouse)
+        m_gestures->cancel();
     return QAbstractScrollArea::viewportEvent(event);
 }
 
@@ -115,7 +121,7 @@ void TableView::resizeEvent(QResizeEvent *event) {
 void TableView::changeEvent(QEvent *event) {
     QAbstractScrollArea::changeEvent(event);
     if (event->type() == QEvent::FontChange && !m_isStale)
-        arrange();
+        reloadData();
 }
 
 void TableView::paintEvent(QPaintEvent *event) {
@@ -203,8 +209,8 @@ void TableView::keyPressEvent(QKeyEvent *event) {
     case Qt::Key_Up:
     case Qt::Key_Down: {
         const IndexPath from = m_current;
-        const IndexPath to = contains(from) ? neighbour(from, event->key() == Qt::Key_Down ? 1 : -1)
-                                            : rowAtContent(verticalScrollBar()->value());
+        const IndexPath to =
+            contains(from) ? neighbour(from, event->key() == Qt::Key_Down ? 1 : -1) : firstCurrent();
         if (isMoving && contains(from)) {
             moveByUser(from, to);
             scrollToRow(m_current, Scroll::Nearest, false);
@@ -364,7 +370,7 @@ void TableView::focusInEvent(QFocusEvent *event) {
     if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
         m_showsCurrent = true;
     if (!contains(m_current))
-        m_current = rowAtContent(verticalScrollBar()->value());
+        m_current = firstCurrent();
     setCurrent(m_current, false);
 }
 

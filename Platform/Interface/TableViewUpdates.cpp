@@ -99,7 +99,6 @@ void TableView::reloadData() {
         const IndexPath after = rowOf(cell->m_element, cell->m_path);
         if (!after.isValid()) {
             retire(cell);
-            cell->hide();
             continue;
         }
         if (auto *other = cellForRow(after))
@@ -109,6 +108,7 @@ void TableView::reloadData() {
         cell->m_needsReload = true;
     }
     m_current = m_current.isValid() ? rowOf(m_currentElement, m_current) : IndexPath();
+    m_currentPlace = {};
     m_highlighted = {};
     pruneSelection();
     m_gestures->rowsChanged();
@@ -270,6 +270,13 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
         else if (const IndexPath after = map(element.value<IndexPath>()); after.isValid())
             m_selected.insert(QVariant::fromValue(after));
     }
+    // The keyboard goes on from the row that takes the place. Until it has gone there, no key acts on that.
+    const IndexPath before = contains(m_current) ? m_current : m_currentPlace;
+    m_currentPlace = map(before);
+    for (int row = before.row + 1; !m_currentPlace.isValid() && row < numberOfRows(before.section); ++row)
+        m_currentPlace = map({before.section, row});
+    for (int row = before.row - 1; !m_currentPlace.isValid() && row >= 0; --row)
+        m_currentPlace = map({before.section, row});
     m_sections = std::move(sections);
     m_cells.clear();
     for (const auto &[path, cell] : staying) {

@@ -245,6 +245,39 @@ TEST_F(TableViewTest, ACellInUseIsNeitherReusedNorTakenAway) {
     EXPECT_EQ(shown().mid(0, 4), (QStringList{"new", "0", "1", "3"}));
 }
 
+TEST_F(TableViewTest, WhatIsTypedIntoADeletedRowTurnsUpInNoOther) {
+    fill({"a", "_name", "b"});
+    open();
+    auto *field = static_cast<TextField *>(table->cellForRow({0, 1})->accessoryView());
+    field->setFocus();
+    QTest::keyClicks(field, "half a w");
+    names->sections[0] = {"a", "_other", "b"};
+    table->performUpdates([this] {
+        table->deleteRows({{0, 1}});
+        table->insertRows({{0, 1}});
+    });
+    settle();
+    EXPECT_EQ(shown(), (QStringList{"a", "_other", "b"}));
+    EXPECT_FALSE(field->isVisible() || field->hasFocus());
+    // The keyboard goes on where it was.
+    EXPECT_TRUE(table->hasFocus());
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, (QStringList{"select b"}));
+}
+
+TEST_F(TableViewTest, AfterADeletionTheKeyboardGoesOnFromTheSamePlace) {
+    fill(100);
+    open();
+    table->setFocus();
+    for (int i = 0; i < 5; ++i)
+        QTest::keyClick(table, Qt::Key_Down);
+    QTest::keyClick(table, Qt::Key_Delete);
+    QTest::keyClick(table, Qt::Key_Delete); // Nothing that wasn't chosen.
+    QTest::keyClick(table, Qt::Key_Down);
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, (QStringList{"delete 5", "select 6"}));
+}
+
 TEST_F(TableViewTest, ADragGoesOnThroughAReload) {
     fill({"a", "~level", "b"});
     open();
