@@ -17,7 +17,8 @@
 const QString AlertAction::enabledKey = QStringLiteral("enabled");
 
 namespace {
-constexpr int Width = 340, WidthWithView = 414, Margin = 20, ActionHeight = 44, RingMargin = 4;
+constexpr int Width = 340, LeastWidth = 160, WidthWithView = 414, Margin = 20, ActionHeight = 44,
+              RingMargin = 4;
 constexpr int MaximumImageHeight = 160;
 
 class Panel : public QWidget {
@@ -202,8 +203,8 @@ QWidget *AlertController::loadView() {
     auto *column = new QVBoxLayout(panel);
     column->setSpacing(0);
     const QWidget *window = Window::keyWindow();
-    const int width = std::min(
-        m_titleView ? WidthWithView : Width, window ? window->width() - 2 * Theme::OuterMargin : Width);
+    const int width = std::clamp(window ? window->width() - 2 * Theme::OuterMargin : Width, LeastWidth,
+        m_titleView ? WidthWithView : Width);
     // Buttons reach a little beyond their grounds.
     const int side = Margin - RingMargin, end = Margin - 2 * RingMargin;
     auto *head = makeHead();
@@ -213,16 +214,20 @@ QWidget *AlertController::loadView() {
         column->addSpacing(Margin + 2 - RingMargin);
     }
 
-    // Two answers stand side by side, Cancel on the left. More stand below each other, and Cancel stays in
-    // view at the end.
-    const bool isRow = m_actions.size() == 2 && m_style == Style::Alert && !m_titleView;
+    // Two answers stand side by side, Cancel on the left. More, or longer ones, stand below each other, and
+    // Cancel stays in view at the end.
+    constexpr int RowGap = 4;
+    bool isRow = m_actions.size() == 2 && m_style == Style::Alert && !m_titleView;
     QList<QWidget *> answers, cancels;
-    for (const auto &action : m_actions)
-        (action->style() == AlertAction::Style::Cancel ? cancels : answers) << makeButton(action);
+    for (const auto &action : m_actions) {
+        auto *button = makeButton(action);
+        (action->style() == AlertAction::Style::Cancel ? cancels : answers) << button;
+        isRow = isRow && button->sizeHint().width() <= (width - 2 * side - RowGap) / 2;
+    }
     constexpr int Gap = 12 - 2 * RingMargin;
     if (isRow) {
         auto *row = new QHBoxLayout;
-        row->setSpacing(4);
+        row->setSpacing(RowGap);
         for (auto *button : cancels + answers)
             row->addWidget(button, 1);
         column->addLayout(row);

@@ -139,7 +139,7 @@ void PresentationHost::layOut() {
         const QRect anchor = presentation->anchorRect();
         m_isTipBelow = m_rect.bottom() < anchor.center().y();
         const int room = Theme::SheetRadius + TipWidth / 2;
-        m_tip = {std::clamp(anchor.center().x(), m_rect.left() + room, m_rect.right() - room),
+        m_tip = {std::max(m_rect.left() + room, std::min(anchor.center().x(), m_rect.right() - room)),
             m_isTipBelow ? m_rect.bottom() + TipHeight : m_rect.top() - TipHeight};
     }
     place();

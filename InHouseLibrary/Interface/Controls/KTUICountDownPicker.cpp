@@ -61,6 +61,6 @@ void KTUICountDownPicker::setCountDownDuration(double seconds) {
     const int longest = (hours * 60 + minutes) * 60 + rest;
     const int duration = int(std::clamp(seconds, 0.0, double(longest)));
     m_boxes[0]->setValue(duration / 3600);
-    m_boxes[1]->setValue(duration / 60 % 60);
+    m_boxes[1]->setValue(hours > 0 ? duration / 60 % 60 : duration / 60);
     m_boxes[2]->setValue(duration % 60);
 }

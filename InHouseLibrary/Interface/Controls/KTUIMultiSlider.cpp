@@ -1,6 +1,5 @@
 #include "InHouseLibrary/Interface/Controls/KTUIMultiSlider.h"
 
-#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Kernel/Format.h"
 
@@ -211,7 +210,7 @@ QRectF KTUIMultiSlider::slidersRect() const {
 }
 
 void KTUIMultiSlider::layOut() {
-    const bool areHidden = width() < sliderCount() * ThumbRoom && !Accessibility::isActive();
+    const bool areHidden = width() < sliderCount() * ThumbRoom;
     if (std::exchange(m_areThumbsHidden, areHidden) != areHidden)
         updateAllSliderProperties();
     const QRectF all = slidersRect();

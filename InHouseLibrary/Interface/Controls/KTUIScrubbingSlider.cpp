@@ -21,8 +21,6 @@ constexpr unsigned KindMask = 3, HorizontalMask = 3 << 3, VerticalMask = 3 << 5;
 constexpr double ThumbHeight = 24;
 // What is less than nothing, so that a time of 0 that remains has its minus sign too.
 constexpr double NegativeZero = -std::numeric_limits<float>::min();
-// A press that is shorter changes the speed while a screen reader runs.
-constexpr double LongestTap = 1;
 
 // Above is where a label stands that doesn't say.
 unsigned placed(unsigned configuration) {
@@ -390,7 +388,7 @@ bool KTUIScrubbingSlider::beginTracking(const Touch &touch) {
     if (!m_isMovable || m_isSliderHidden || touch.position.x() < slider.left() - 6 ||
         touch.position.x() > slider.right() + 6)
         return false;
-    m_touchBeganTime = m_lastAnnouncementTime = touch.uptime;
+    m_lastAnnouncementTime = touch.uptime;
     return Slider::beginTracking(touch);
 }
 
@@ -427,13 +425,6 @@ bool KTUIScrubbingSlider::continueTracking(const Touch &touch) {
 }
 
 void KTUIScrubbingSlider::endTracking(const Touch &touch) {
-    if (m_isScrubbingEnabled && touch.isFinger && Accessibility::isActive() &&
-        touch.uptime - m_touchBeganTime < LongestTap) {
-        setTrackedValue(valueBeforeTracking());
-        setScrubbingSpeed(ScrubbingSpeed::fasterThan(m_scrubbingSpeed >= 1 ? 0 : m_scrubbingSpeed));
-        Accessibility::announce(ScrubbingSpeed::description(m_scrubbingSpeed));
-        return;
-    }
     const QPointer self(this);
     Slider::endTracking(touch);
     if (self)
@@ -540,8 +531,8 @@ void KTUIScrubbingSlider::layOutValueView() {
     const double radius = std::ceil(bounds.width() * 0.009);
     const QImage image = currentThumbToValueViewImage();
     const QSizeF connector = image.isNull() ? QSizeF(1, radius + 24) : image.deviceIndependentSize();
-    const double widest = bounds.width() - margins.left() - margins.right();
-    const double narrowest = std::round(widest / 10);
+    const double widest = std::max(1.0, bounds.width() - margins.left() - margins.right());
+    const double narrowest = std::max(1.0, std::round(widest / 10));
     QSizeF size = m_valueBox->content() ? QSizeF(m_valueBox->content()->sizeHint()) : QSizeF();
     if (size.isEmpty())
         size = {narrowest, std::round(bounds.height() / 10) - margins.top() - margins.bottom()};

@@ -122,7 +122,7 @@ private:
     QList<unsigned> m_labelConfigurations;
     mutable QHash<unsigned, QSizeF> m_labelSizes;
     bool m_isScrubbingEnabled = false, m_isSliderHidden = false, m_isMovable = true, m_isBeginning = false;
-    double m_scrubbingSpeed = 1, m_touchBeganTime = 0, m_lastAnnouncementTime = 0;
+    double m_scrubbingSpeed = 1, m_lastAnnouncementTime = 0;
 
     std::shared_ptr<KTUISliderValueLine> m_valueLine;
     QPointer<ValueBox> m_valueBox;

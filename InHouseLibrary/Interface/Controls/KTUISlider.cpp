@@ -3,6 +3,8 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Kernel/Format.h"
 
+#include <QKeyEvent>
+
 #include <cmath>
 
 namespace {
@@ -102,6 +104,21 @@ bool KTUISlider::continueTracking(const Touch &touch) {
                                                                              : way.x()) *
                                       valuePerPoint());
     return true;
+}
+
+void KTUISlider::keyPressEvent(QKeyEvent *event) {
+    const int key = event->key();
+    const bool isVertical = orientation() == Qt::Vertical;
+    const bool isReversed = !isVertical && layoutDirection() == Qt::RightToLeft;
+    const bool isMore = key == (isVertical ? Qt::Key_Up : isReversed ? Qt::Key_Left : Qt::Key_Right);
+    const bool isLess = key == (isVertical ? Qt::Key_Down : isReversed ? Qt::Key_Right : Qt::Key_Left);
+    if (!isMore && !isLess)
+        return Slider::keyPressEvent(event);
+    // At an end, the key is for whoever is around.
+    if (isMore ? value() >= maximumValue() : value() <= minimumValue())
+        event->ignore();
+    else
+        adjustTo(value() + (isMore ? 1 : -1) * accessibleRange()->step);
 }
 
 void KTUISlider::moveByUser(double value) {

@@ -14,7 +14,7 @@ public:
     using Slider::Slider;
     /// A way over the whole range takes a second.
     void setValue(double value, bool animated);
-    /// How much one step changes at most; 0 for a twentieth of the range.
+    /// How much one step changes at most, by the keyboard too; 0 for a twentieth of the range.
     double maximumStepValue() const { return m_maximumStep; }
     void setMaximumStepValue(double step) { m_maximumStep = step; }
 
@@ -52,6 +52,7 @@ protected:
     bool beginTracking(const Touch &touch) override;
     void trackingBegan(const Touch &) override {}
     bool continueTracking(const Touch &touch) override;
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     double pointsToValue(double points) const;

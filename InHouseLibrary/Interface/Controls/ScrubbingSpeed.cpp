@@ -6,10 +6,6 @@ double ScrubbingSpeed::forDistance(double distance) {
     return distance < 80 ? 1 : distance < 160 ? 0.5 : distance < 200 ? 0.25 : 0.1;
 }
 
-double ScrubbingSpeed::fasterThan(double speed) {
-    return speed < 0.1 ? 0.1 : speed < 0.25 ? 0.25 : speed < 0.5 ? 0.5 : 1;
-}
-
 QString ScrubbingSpeed::description(double speed) {
     return KTLibraryBundle::mainBundle()->localizedStringForKey(speed <= 0.101  ? "FineScrubbing"
                                                                 : speed <= 0.25 ? "QuarterSpeedScrubbing"

@@ -6,8 +6,6 @@
 namespace ScrubbingSpeed {
 /// `distance` from the middle of the track, in points.
 double forDistance(double distance);
-/// The next faster speed; the fastest stays.
-double fasterThan(double speed);
 /// What a screen reader says.
 QString description(double speed);
 /// Where a value goes that is dragged by `way` at `speed`. A finger that comes back to the track pulls the

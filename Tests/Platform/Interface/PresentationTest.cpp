@@ -220,6 +220,84 @@ TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
     EXPECT_EQ(navigation->topViewController()->title(), "A");
 }
 
+TEST_F(PresentationTest, AFingerFromTheEdgeGoesBack) {
+    auto navigation = make<NavigationController>(make<Screen>("A", &log));
+    window->setRootViewController(navigation);
+    const auto begin = [&] {
+        navigation->push(make<Screen>("B", &log), false);
+        settle();
+        log.clear();
+    };
+    for (const auto direction : {Qt::LeftToRight, Qt::RightToLeft}) {
+        window->setLayoutDirection(direction);
+        const int way = direction == Qt::LeftToRight ? 1 : -1, edge = way > 0 ? 5 : window->width() - 5;
+        begin();
+        QWidget *top = navigation->topViewController()->view();
+        swipe({edge, 400}, {edge + way * 900, 400}, true);
+        EXPECT_EQ(top->x(), way * 900); // It follows the finger.
+        lift({edge + way * 900, 400});
+        settle();
+        EXPECT_EQ(navigation->topViewController()->title(), "A");
+        EXPECT_EQ(
+            log, (QStringList{"B will go popped", "A will appear", "B went popped", "A appeared", "B gone"}));
+        EXPECT_EQ(navigation->topViewController()->view()->x(), 0);
+
+        // Back again, upwards, from elsewhere, or where there is no way back.
+        begin();
+        swipe({edge, 400}, {edge + way * 900, 400}, true);
+        swipe({edge + way * 900, 400}, {edge + way * 100, 400});
+        swipe({edge, 400}, {edge + way * 50, 100});
+        swipe({600, 400}, {600 + way * 500, 400});
+        navigation->topViewController()->navigationItem()->setHidesBackButton(true);
+        swipe({edge, 400}, {edge + way * 900, 400});
+        settle();
+        EXPECT_EQ(navigation->topViewController()->title(), "B");
+        EXPECT_EQ(navigation->topViewController()->view()->x(), 0);
+        EXPECT_TRUE(log.isEmpty());
+        navigation->pop(false);
+        settle();
+    }
+}
+
+TEST_F(PresentationTest, ALongWayBackLeavesRoomForTheBar) {
+    window->resize(390, 844);
+    auto navigation = make<NavigationController>(make<Screen>(QString("long ").repeated(30), &log));
+    window->setRootViewController(navigation);
+    auto screen = make<Screen>("Bookmarks", &log);
+    screen->navigationItem()->setRightItems({make<BarButtonItem>("Edit", [] {})});
+    navigation->push(screen, false);
+    settle();
+    auto *back = window->childAt(20, 26);
+    ASSERT_TRUE(dynamic_cast<Button *>(back));
+    EXPECT_LT(back->geometry().right(), 390 / 2);
+    QTest::mouseClick(back, Qt::LeftButton);
+    settle();
+    EXPECT_EQ(navigation->viewControllers().size(), 1);
+}
+
+TEST_F(PresentationTest, LongAnswersStandBelowEachOther) {
+    const auto places = [&](const QString &answer) {
+        auto alert = make<AlertController>("Replace?", QString());
+        alert->addAction(make<AlertAction>(answer));
+        alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));
+        root->present(alert, false);
+        settle();
+        QList<int> tops;
+        for (QWidget *widget : alert->view()->findChildren<QWidget *>()) {
+            if (auto *button = dynamic_cast<Button *>(widget)) {
+                EXPECT_GE(button->width(), button->sizeHint().width());
+                tops << button->mapTo(window.get(), QPoint()).y();
+            }
+        }
+        alert->dismiss(false);
+        settle();
+        return tops;
+    };
+    const auto shortOnes = places("Replace"), longOnes = places("Replace the whole recording");
+    EXPECT_EQ(shortOnes.value(0), shortOnes.value(1));
+    EXPECT_NE(longOnes.value(0), longOnes.value(1));
+}
+
 TEST_F(PresentationTest, AlertsAnswerAfterTheyHaveGone) {
     QStringList chosen;
     const auto answer = [&](const std::shared_ptr<AlertAction> &action) {

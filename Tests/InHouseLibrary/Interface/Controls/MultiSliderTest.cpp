@@ -33,8 +33,11 @@ TEST_F(MultiSliderTest, OnlyTheThumbIsDragged) {
     EXPECT_EQ(slider->value(), 0);
     drag(slider, {22, 22}, {42, 22}); // Taken beside it, it doesn't jump.
     EXPECT_EQ(slider->value(), 20);
+    QTest::keyClick(slider, Qt::Key_Right);
+    EXPECT_EQ(slider->value(), 25);
     slider->setMaximumStepValue(2);
-    EXPECT_EQ(slider->accessibleRange()->step, 2);
+    QTest::keyClick(slider, Qt::Key_Left);
+    EXPECT_EQ(slider->value(), 23);
 
     // A picture's size is the thumb's.
     QImage picture(18, 18, QImage::Format_RGB32);

@@ -58,21 +58,6 @@ TEST_F(ScrubbingSliderTest, BeyondTheEndTheValueStaysAndTrackingGoesOn) {
     QTest::mouseRelease(slider, Qt::LeftButton);
 }
 
-TEST_F(ScrubbingSliderTest, WithAScreenReaderAShortTouchChangesTheSpeed) {
-    auto *slider = makeSlider();
-    slider->setValue(500);
-    QStringList said;
-    Accessibility::setListener([&](const QString &text) { said << text; });
-    const QPoint place = slider->mapTo(window.get(), QPoint(200, 22));
-    for (double speed : {0.1, 0.25, 0.5, 1.0}) {
-        swipe(place, place);
-        EXPECT_EQ(slider->scrubbingSpeed(), speed);
-        EXPECT_EQ(slider->value(), 500);
-    }
-    Accessibility::setListener({});
-    EXPECT_EQ(said, (QStringList{"Fine speed", "Quarter speed", "Half speed", "Full speed"}));
-}
-
 TEST_F(ScrubbingSliderTest, LabelsTellTheTimesAndLeaveTheRestToTheTrack) {
     auto *slider = makeSlider(2892);
     slider->setValueFormatterType(KTUIScrubbingSlider::Duration);
