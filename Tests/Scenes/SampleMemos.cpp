@@ -1,9 +1,11 @@
 #include "Tests/Scenes/SampleMemos.h"
 
 #include "Platform/AudioDevices/AudioSession.h"
+#include "Sonvera/Launch/RootViewControllerManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Scenes/Scene.h"
 
 #include <QTemporaryDir>
 
@@ -97,4 +99,13 @@ Recording::Pointer SampleMemos::addNewMemo(const QString &title) const {
     memo->setNumberOfChannels(2);
     memo->setFileName(Recording::uniqueFileNameWithExtension(QStringLiteral("wav"), title), false);
     return memo;
+}
+
+RootViewControllerManager &SampleMemos::showWindow(Stage &stage) const {
+    // It lives as long as its window, as in the program; the last one isn't ended after Qt has gone.
+    static auto &screens = *new std::shared_ptr<RootViewControllerManager>;
+    screens = make<RootViewControllerManager>(list, coordinator);
+    screens->memosDidLoad();
+    stage.show(screens->rootViewController());
+    return *screens;
 }

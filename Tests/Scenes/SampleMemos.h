@@ -3,6 +3,9 @@
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
+class RootViewControllerManager;
+class Stage;
+
 /// Memos to draw screens with, and a coordinator that records them from simulated devices. Their files don't
 /// exist.
 struct SampleMemos {
@@ -15,6 +18,8 @@ struct SampleMemos {
     Recording::Pointer interview() const { return memoTitled(QStringLiteral("Interview with Marta Olsen")); }
     /// A memo without sound, in the list.
     Recording::Pointer addNewMemo(const QString &title) const;
+    /// The program's window with them.
+    RootViewControllerManager &showWindow(Stage &stage) const;
 
     /// How loud the microphone hears somebody, from 0 to 1; 0.4 at first.
     float loudness = 0.4f;

@@ -104,13 +104,10 @@ SVTranscription interview(int count) {
 
 /// The program with the memo that the transcript belongs to.
 std::shared_ptr<ViewController> showInterview(Stage &stage, const SampleMemos &memos) {
-    static std::shared_ptr<RootViewControllerManager> screens;
-    screens = make<RootViewControllerManager>(memos.list, memos.coordinator);
-    screens->memosDidLoad();
-    stage.show(screens->rootViewController());
-    screens->presentRecordingAndStartPlaying(memos.interview(), false);
+    auto &screens = memos.showWindow(stage);
+    screens.presentRecordingAndStartPlaying(memos.interview(), false);
     stage.wait();
-    return screens->rootViewController();
+    return screens.rootViewController();
 }
 
 const Scene transcript("transcript", [](Stage &stage) {

@@ -4,25 +4,16 @@
 #include "Tests/Scenes/Scene.h"
 
 namespace {
-RootViewControllerManager &showWindow(Stage &stage, const SampleMemos &memos) {
-    // It lives as long as its window, as in the program.
-    static std::shared_ptr<RootViewControllerManager> screens;
-    screens = make<RootViewControllerManager>(memos.list, memos.coordinator);
-    screens->memosDidLoad();
-    stage.show(screens->rootViewController());
-    return *screens;
-}
-
-const Scene list("window-list", [](Stage &stage) { showWindow(stage, SampleMemos::fresh()); });
+const Scene list("window-list", [](Stage &stage) { SampleMemos::fresh().showWindow(stage); });
 
 const Scene memo("window-memo", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
-    showWindow(stage, memos).presentRecordingAndStartPlaying(memos.interview(), false);
+    memos.showWindow(stage).presentRecordingAndStartPlaying(memos.interview(), false);
 });
 
 const Scene recording("window-recording", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
-    showWindow(stage, memos).presentNewRecordingAndStartRecording(true);
+    memos.showWindow(stage).presentNewRecordingAndStartRecording(true);
     MainLoop::shared().runUntil([&] { return memos.coordinator->isRunning(); }, 5);
     stage.wait(8);
 });
@@ -39,7 +30,7 @@ std::shared_ptr<FileListViewController> listIn(const std::shared_ptr<ViewControl
 /// Presses a button at the left of the list's bar.
 void openFromList(Stage &stage, int button) {
     const auto &memos = SampleMemos::fresh();
-    auto &screens = showWindow(stage, memos);
+    auto &screens = memos.showWindow(stage);
     screens.presentRecordingAndStartPlaying(memos.interview(), false);
     screens.showMemoList();
     stage.wait();
