@@ -222,6 +222,8 @@ void NavigationController::show(
         else
             controller->view()->lower();
     }
+    // The second of two quick presses is meant for nobody.
+    m_content->setAttribute(Qt::WA_TransparentForMouseEvents, animated);
     updateBars();
     const auto self = sharedFrom(this);
     // A finger may have moved it some of the way.
@@ -286,6 +288,8 @@ void NavigationController::settle() {
     if (const auto uncovered = std::exchange(m_uncovered, nullptr);
         uncovered && uncovered != m_shown && uncovered->isViewLoaded())
         uncovered->view()->hide();
+    if (m_content)
+        m_content->setAttribute(Qt::WA_TransparentForMouseEvents, false);
     const auto leaving = std::exchange(m_leaving, nullptr);
     if (leaving) {
         if (leaving->isViewLoaded()) {
