@@ -91,6 +91,7 @@ public:
     explicit TableCellAccessible(TableViewCell *cell)
         : QAccessibleWidget(cell, QAccessible::ListItem) {}
 
+    QAccessible::Role role() const override { return cell()->accessibleRole(); }
     QAccessibleInterface *parent() const override {
         return cell()->tableView() ? QAccessible::queryAccessibleInterface(cell()->tableView())
                                    : QAccessibleWidget::parent();
@@ -103,6 +104,7 @@ public:
     }
     QAccessible::State state() const override {
         auto state = QAccessibleWidget::state();
+        state.disabled |= cell()->isAccessibleDisabled();
         if (const auto *list = table()) {
             const auto row = list->stateOf(cell()->indexPath());
             state.selectable = row.selectable;

@@ -59,6 +59,12 @@ public:
     void setAccessoryView(QWidget *view);
     QWidget *accessoryView() const { return m_accessoryView; }
 
+    /// What a screen reader takes the row for: a button when a press on it does something at once.
+    QAccessible::Role accessibleRole() const { return m_accessibleRole; }
+    void setAccessibleRole(QAccessible::Role role) { m_accessibleRole = role; }
+    /// Whether a screen reader says that nothing can be done here.
+    virtual bool isAccessibleDisabled() const { return false; }
+
     /// What this row is for at the moment, the memo that plays for example: accent edge and title.
     bool isMarked() const { return m_isMarked; }
     void setMarked(bool isMarked);
@@ -100,6 +106,7 @@ protected:
     virtual void paintContent(QPainter &painter, const QRect &content);
     /// Text that the row's colour decides.
     QColor textColor() const;
+    Accessory shownAccessory() const { return m_isEditing ? m_editingAccessory : m_accessory; }
 
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
@@ -110,7 +117,6 @@ private:
     friend class TableView;
     friend class TableCellAccessible;
     void layOut();
-    Accessory shownAccessory() const { return m_isEditing ? m_editingAccessory : m_accessory; }
     bool showsCheck() const;
     int leadingWidth() const;
     int trailingWidth() const;
@@ -128,6 +134,7 @@ private:
     Accessory m_accessory = Accessory::None, m_editingAccessory = Accessory::None;
     QWidget *m_accessoryView = nullptr;
     Button *m_detailButton = nullptr, *m_editButton = nullptr;
+    QAccessible::Role m_accessibleRole = QAccessible::ListItem;
     EditingStyle m_editingStyle = EditingStyle::None;
     int m_indentation = 0;
     bool m_isMarked = false, m_isRed = false, m_isFilled = false, m_isGroundHidden = false, m_isKept = false;
