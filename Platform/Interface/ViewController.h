@@ -62,6 +62,8 @@ public:
     /// Called once, after the controller has left the screen for good: popped, dismissed, or taken away with
     /// what is around it; also if it was never seen there. One that is only covered stays.
     void addLeaveHandler(std::function<void()> handler) { m_leaveHandlers.push_back(std::move(handler)); }
+    /// Whether a window shows it, or would if nothing covered it.
+    bool isHeldByWindow() const;
     /// Whether there is only room for one column.
     bool isCompact() const;
 
@@ -94,8 +96,6 @@ private:
     /// On the next turn of the main loop, since it may just be moving to another place.
     void leaveSoon();
     void leave();
-    /// Whether a window shows it, or would if nothing covered it.
-    bool isHeldByWindow() const;
 
     QPointer<QWidget> m_view;
     std::shared_ptr<NavigationItem> m_navigationItem;

@@ -43,6 +43,11 @@ void KTUIAlertCoordinator::init(const Controller &presenter, const QString &info
         std::move(completion));
 }
 
+KTUIAlertCoordinator::~KTUIAlertCoordinator() {
+    if (m_completionHandler)
+        m_completionHandler();
+}
+
 KTUIControllerCoordinator::Controller KTUIAlertCoordinator::makeController() {
     auto alert = make<AlertController>(m_contents.title, m_contents.message, m_contents.preferredAlertStyle);
     for (const auto &action : m_contents.actions)

@@ -38,6 +38,8 @@ public:
     /// With "OK" alone.
     void init(const Controller &presenter, const QString &infoTitle, const QString &message,
         std::function<void()> completion = {});
+    /// One that was never started completes now.
+    ~KTUIAlertCoordinator() override;
 
 protected:
     Controller makeController() override;

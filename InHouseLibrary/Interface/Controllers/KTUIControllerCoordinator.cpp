@@ -25,6 +25,11 @@ void KTUIControllerCoordinator::startCoordinator() {
         self->m_controller = nullptr;
         self->stopCoordinator();
     });
+    // Pushed onto a stack that has left the window, the screen would never leave.
+    MainLoop::shared().post([self] {
+        if (self->m_controller && !self->m_controller->isHeldByWindow())
+            self->stopCoordinator();
+    });
 }
 
 void KTUIControllerCoordinator::stopCoordinator() {

@@ -116,6 +116,17 @@ TEST_F(KTUIControllerCoordinatorTest, ScreensAreMadeByIdentifier) {
     EXPECT_EQ(events, (QStringList{"finished"}));
 }
 
+TEST_F(KTUIControllerCoordinatorTest, AStackThatHasGoneHoldsNobodyBack) {
+    const auto gone = make<NavigationController>(make<ViewController>());
+    root->present(gone);
+    settle();
+    gone->dismiss();
+    settle();
+    make<Coordinator>(gone, make<ViewController>())->startCoordinator();
+    settle();
+    EXPECT_EQ(events, (QStringList{"finished"}));
+}
+
 TEST_F(KTUIControllerCoordinatorTest, AlertsTellTheActionThenTheCompletion) {
     using Action = KTUIAlertCoordinatorAction;
     const auto note = [](const Action::Pointer &action) {
@@ -152,6 +163,10 @@ TEST_F(KTUIControllerCoordinatorTest, AlertsTellTheActionThenTheCompletion) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     settle();
     EXPECT_EQ(events, (QStringList{"completed"}));
+
+    // Whoever waits for it isn't forgotten when it never starts.
+    make<KTUIAlertCoordinator>(root, "Done", "All is well", [] { events << "let go"; });
+    EXPECT_EQ(events.last(), "let go");
 }
 
 } // namespace
