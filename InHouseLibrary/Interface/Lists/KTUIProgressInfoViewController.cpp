@@ -26,7 +26,13 @@ void KTUIProgressInfoViewController::setProgresses(const QList<KTNSProgress::Poi
     m_progresses.clear();
     for (const auto &progress : progresses)
         m_progresses << variantOf(progress);
-    displayArrayForKeyPath({}, nullptr);
+    KTUIObservingTableView::displayArrayForKeyPath({}, nullptr);
+    updateRows();
+}
+
+void KTUIProgressInfoViewController::displayArrayForKeyPath(const QString &key, const ObjectPointer &object) {
+    m_progresses.clear();
+    KTUIObservingTableView::displayArrayForKeyPath(key, object);
     updateRows();
 }
 

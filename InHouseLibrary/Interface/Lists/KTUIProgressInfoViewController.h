@@ -14,6 +14,8 @@ public:
 
     /// In place of an array that is followed.
     void setProgresses(const QList<KTNSProgress::Pointer> &progresses);
+    /// In place of a given list.
+    void displayArrayForKeyPath(const QString &key, const ObjectPointer &object);
     void setCanCancelProgresses(bool canCancel);
     /// A key of the progress's user information, whose value is shown in place of its name.
     void setUserInfoKeyForName(const QString &key);

@@ -18,9 +18,19 @@ public:
     explicit Proxy(Screen &screen)
         : m_screen(screen) {}
 
-    int numberOfSections(TableView *table) override { return m_screen.numberOfSections(table); }
+    int numberOfSections(TableView *table) override {
+        const int count = m_screen.numberOfSections(table);
+        if (m_screen.m_datePickerIndexPath.section >= count)
+            m_screen.m_datePickerIndexPath = {};
+        return count;
+    }
     int numberOfRows(TableView *table, int section) override {
-        return m_screen.numberOfRows(table, section) + (section == m_screen.m_datePickerIndexPath.section);
+        const int count = m_screen.numberOfRows(table, section);
+        IndexPath &picker = m_screen.m_datePickerIndexPath;
+        // The row above it has gone, and the picker with it.
+        if (section == picker.section && picker.row > count)
+            picker = {};
+        return count + (section == picker.section);
     }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
         return isPicker(path) ? m_screen.pickerCell() : m_screen.cellForRow(table, model(path));

@@ -98,7 +98,16 @@ void Coordinator::valueSelectorControllerDidCancel(Screen *) {
     informCompletionWithValues({});
 }
 
-void Coordinator::valueSelectorControllerUpdateValue(Screen *, const QVariant &value, qsizetype index) {
+bool Coordinator::showNewestValues(const Screen *screen) {
+    if (screen->values() == m_values)
+        return false;
+    updateControllerWithValues();
+    return true;
+}
+
+void Coordinator::valueSelectorControllerUpdateValue(Screen *screen, const QVariant &value, qsizetype index) {
+    if (showNewestValues(screen))
+        return;
     const QVariant old = std::exchange(m_values[index], value);
     m_isModified = true;
     updateControllerWithValues();
@@ -108,13 +117,17 @@ void Coordinator::valueSelectorControllerUpdateValue(Screen *, const QVariant &v
     }
 }
 
-void Coordinator::valueSelectorControllerInsertValue(Screen *, const QVariant &value, qsizetype index) {
+void Coordinator::valueSelectorControllerInsertValue(Screen *screen, const QVariant &value, qsizetype index) {
+    if (showNewestValues(screen))
+        return;
     m_values.insert(index, value);
     m_isModified = true;
     updateControllerWithValues();
 }
 
-void Coordinator::valueSelectorControllerRemoveValue(Screen *, qsizetype index) {
+void Coordinator::valueSelectorControllerRemoveValue(Screen *screen, qsizetype index) {
+    if (showNewestValues(screen))
+        return;
     const QVariant value = m_values.takeAt(index);
     m_isModified = true;
     updateControllerWithValues();
@@ -122,8 +135,8 @@ void Coordinator::valueSelectorControllerRemoveValue(Screen *, qsizetype index) 
         updateControllerWithSelection();
 }
 
-void Coordinator::valueSelectorControllerMoveValue(Screen *, qsizetype from, qsizetype to) {
-    if (from == to)
+void Coordinator::valueSelectorControllerMoveValue(Screen *screen, qsizetype from, qsizetype to) {
+    if (showNewestValues(screen) || from == to)
         return;
     m_values.move(from, to);
     m_isModified = true;
@@ -167,6 +180,7 @@ void EditableCoordinator::valueSelectorControllerDidChangeSelectedValues(
     Screen *screen, const QVariantList &chosen) {
     if (chosen.isEmpty())
         return;
+    showNewestValues(screen);
     const qsizetype index = values().indexOf(chosen.front());
     if (index < 0)
         valueSelectorControllerInsertValue(screen, chosen.front(), 0);

@@ -47,6 +47,8 @@ protected:
     void setupController(const Controller &controller) override;
     void finishCoordinator() override;
     void informCompletionWithValues(const std::optional<QVariantList> &values);
+    /// True when the screen didn't have them yet. What the user did to its rows then means others.
+    bool showNewestValues(const Screen *screen);
 
 private:
     QVariantList m_values, m_selectedValues;

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/MainLoop.h"
 
 using Screen = KTUIValueSelectorViewController;
 
@@ -201,7 +202,15 @@ void Screen::moveRow(TableView *, const IndexPath &from, const IndexPath &to) {
     const auto delegate = m_delegate.lock();
     if (!delegate || start < 0 || end < 0)
         return;
+    QVariantList moved = m_values;
+    moved.move(start, end);
     m_isMovingRow = true;
     delegate->valueSelectorControllerMoveValue(this, start, end);
     m_isMovingRow = false;
+    // The table moves its row now, whatever has become of the values.
+    if (m_values != moved)
+        MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this))] {
+            if (const auto self = weak.lock())
+                self->reload();
+        });
 }

@@ -86,6 +86,11 @@ TEST_F(ProgressScreensTest, TheListOfAllFollowsWhatBeginsAndEnds) {
     settle();
     EXPECT_EQ(table->cellForRow({0, 1})->accessibleName(), "memo.m4a, 0%");
     EXPECT_FALSE(screen->canEditRow(table, {0, 1}));
+    // A given list and a followed one take each other's place.
+    screen->setProgresses({first});
+    EXPECT_EQ(table->numberOfRows(0), 1);
+    screen->displayArrayForKeyPath("allProgresses", KTNSProgress::allProgressesObject());
+    EXPECT_EQ(table->numberOfRows(0), 2);
     second.reset();
     first.reset();
     settle();

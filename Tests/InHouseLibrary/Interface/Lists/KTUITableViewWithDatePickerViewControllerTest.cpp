@@ -126,4 +126,13 @@ TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
     EXPECT_NE(screen->rows[0].front(), "a");
 }
 
+TEST_F(DatePickerTableTest, ThePickerGoesWithItsRowOnAReload) {
+    click({0, 4});
+    ASSERT_TRUE(screen->isDatePickerVisible());
+    screen->rows[0] = QStringList{"a", "b"};
+    screen->tableView()->reloadData();
+    EXPECT_FALSE(screen->isDatePickerVisible());
+    EXPECT_EQ(screen->tableView()->numberOfRows(0), 2);
+}
+
 } // namespace

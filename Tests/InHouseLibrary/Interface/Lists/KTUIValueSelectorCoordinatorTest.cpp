@@ -148,6 +148,20 @@ TEST_F(CoordinatorTest, TheListFollowsWhatTheUserDoesToIt) {
     EXPECT_EQ(rows(), "c a");
     EXPECT_EQ(list->values(), (QVariantList{"c", "a"}));
     EXPECT_TRUE(list->isValuesModified());
+
+    // What is shown has gone meanwhile: no other value suffers for it.
+    list->setValues({"d", "e"});
+    table->dataSource()->commitEditing(table, EditingStyle::Delete, {0, 1});
+    EXPECT_EQ(rows(), "d e");
+    list->setValues({"f", "g", "h"});
+    QTest::keyClick(table, Qt::Key_Home);
+    QTest::keyClick(table, Qt::Key_Down, Qt::AltModifier);
+    settle();
+    EXPECT_EQ(rows(), "f g h");
+    list->setValues({});
+    table->dataSource()->commitEditing(table, EditingStyle::Delete, {0, 2});
+    EXPECT_EQ(list->values(), QVariantList());
+    EXPECT_FALSE(list->isValuesModified());
 }
 
 class TextCoordinatorTest : public CoordinatorTest {
