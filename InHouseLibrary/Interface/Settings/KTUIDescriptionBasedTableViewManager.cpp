@@ -15,6 +15,8 @@
 #include <QSysInfo>
 #include <QVersionNumber>
 
+#include <cmath>
+
 using Manager = KTUIDescriptionBasedTableViewManager;
 
 namespace {
@@ -39,21 +41,24 @@ bool isIncluded(const QVariantMap &entry, const ObjectPointer &helper) {
     }
     const auto minimum = QVersionNumber::fromString(entry.value(Manager::KeyMinimumOSVersion).toString());
     const auto version = QVersionNumber::fromString(QSysInfo::productVersion());
-    return minimum.isNull() || version >= minimum;
+    return minimum.normalized() <= version.normalized();
 }
 
-/// The value as one of the same kind as `model`, so that a number that was typed stays one. Invalid for a
-/// text that is no number.
-QVariant inKindOf(const QVariant &model, const QVariant &value) {
+/// What was typed, as a number where the entry's value is one. Invalid for a text that is no number.
+QVariant typedValue(const QString &text, const QVariant &defaultValue, const QVariant &before) {
+    // An old value may have been stored as a text.
+    const QVariant &model = isNumber(defaultValue) ? defaultValue : before;
     if (!isNumber(model))
-        return value;
-    bool isValid = true;
-    const double number = isText(value) ? value.toString().trimmed().toDouble(&isValid) : value.toDouble();
-    if (!isValid)
+        return text;
+    bool isValid = false;
+    const double number = text.trimmed().toDouble(&isValid);
+    // "nan" and "inf" pass for numbers.
+    if (!isValid || !std::isfinite(number))
         return {};
-    if (isBoolean(model))
-        return number != 0;
-    return isInteger(model) ? QVariant(qint64(std::llround(number))) : QVariant(number);
+    if (!isInteger(model))
+        return number;
+    constexpr double furthest = 1e15;
+    return qint64(std::llround(std::clamp(number, -furthest, furthest)));
 }
 
 QVariant valueOf(const KTUIDetailTableViewCell *cell) {
@@ -179,8 +184,12 @@ QVariant Manager::valueForEntry(const QVariantMap &entry) {
 }
 
 qsizetype Manager::Choices::indexOf(const QVariant &value) const {
-    const auto found = std::find_if(values.begin(), values.end(),
+    auto found = std::find_if(values.begin(), values.end(),
         [&](const QVariant &candidate) { return valuesEqual(candidate, value); });
+    // Settings read a number's text as that number.
+    if (found == values.end() && value.isValid())
+        found = std::find_if(values.begin(), values.end(),
+            [&](const QVariant &candidate) { return candidate.toString() == value.toString(); });
     return found == values.end() ? -1 : found - values.begin();
 }
 
@@ -238,6 +247,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
     cell->setValueEnabled(true);
     cell->setAccessory(TableViewCell::Accessory::None);
     cell->setEditingAccessory(TableViewCell::Accessory::None);
+    cell->setAccessibleRole(shouldHighlightRow(table, path) ? QAccessible::Button : QAccessible::ListItem);
 
     if (isSlider) {
         setUpSlider(cell, entry);
@@ -467,7 +477,9 @@ void Manager::takeValueOfCell(KTUIDetailTableViewCell *cell) {
 void Manager::setValueForEntry(
     const QVariant &value, const QVariantMap &entry, KTUIDetailTableViewCell *cell) {
     const QVariant before = valueForEntry(entry);
-    const QVariant next = inKindOf(before.isValid() ? before : entry.value(KeyDefaultValue), value);
+    const QVariant next = typeOf(entry) == CellTypeTextFieldSpecifier
+                              ? typedValue(value.toString(), entry.value(KeyDefaultValue), before)
+                              : value;
     if (!next.isValid() || valuesEqual(next, before))
         return;
     m_defaults->insert(entry.value(KeyKey).toString(), next);

@@ -192,6 +192,8 @@ void KTUISettingsViewController::descriptionBasedTableViewManagerAsksPushViewCon
     bool animated) {
     if (preferredContentSize().width() > 0)
         controller->setPreferredContentSize(preferredContentSize());
-    if (const auto navigation = navigationController())
+    // A key that is held down opens one screen, not several.
+    const auto navigation = navigationController();
+    if (navigation && navigation->topViewController().get() == this)
         navigation->push(controller, animated);
 }

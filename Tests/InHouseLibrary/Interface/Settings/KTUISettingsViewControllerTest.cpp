@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Formats/PropertyList.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Slider.h"
@@ -253,6 +254,76 @@ TEST_F(SettingsTest, ANumberThatWasTypedStaysOne) {
     EXPECT_EQ(cell(2)->string(), u"100"_qs);
     pressDone();
     EXPECT_EQ(notices.last(), (QStringList{u"name"_qs, u"number"_qs}));
+
+    // "nan" is a number to some.
+    store.set(u"number"_qs, u"90"_qs);
+    open();
+    type(2, u"nan"_qs);
+    cell(2)->stopEditing();
+    EXPECT_EQ(cell(2)->string(), u"90"_qs);
+    type(2, u"70"_qs);
+    pressDone();
+    EXPECT_EQ(store.value(u"number"_qs), qint64(70));
+    EXPECT_EQ(store.value(u"number"_qs).typeId(), QMetaType::LongLong);
+}
+
+TEST_F(SettingsTest, ValuesOfAnotherKindDoNotBendTheNewOnes) {
+    pressDone();
+    store.set(u"level"_qs, qint64(0));
+    store.set(u"order"_qs, u"1"_qs);
+    open();
+    auto *slider = cell(3)->slider();
+    drag(slider, slider->currentThumbRect().center().toPoint(), slider->rect().center());
+    click(7);
+    EXPECT_EQ(cell(0)->string(), u"First"_qs);
+    click(0);
+    click(1);
+    navigation->pop();
+    settle();
+    pressDone();
+    EXPECT_NEAR(store.real(u"level"_qs), 0.5, 0.1);
+    EXPECT_EQ(store.value(u"order"_qs).typeId(), QMetaType::LongLong);
+    EXPECT_EQ(store.value(u"order"_qs), 2);
+}
+
+TEST_F(SettingsTest, ADoublePressOpensOnePaneAndChoosesOneValue) {
+    const auto pressTwice = [&](int row) {
+        QWidget *view = table()->viewport();
+        const QPoint place = view->mapTo(window.get(), table()->rectForRow({0, row}).center());
+        for (int press = 0; press < 2; ++press) {
+            QWidget *under = window->childAt(place);
+            QTest::mouseClick(under, Qt::LeftButton, {}, under->mapFrom(window.get(), place));
+            settle(0.1);
+        }
+        settle();
+    };
+    pressTwice(7);
+    EXPECT_EQ(navigation->viewControllers().size(), 2);
+    click(0);
+    ASSERT_EQ(navigation->viewControllers().size(), 3);
+    pressTwice(1);
+    EXPECT_EQ(navigation->viewControllers().size(), 2);
+
+    navigation->pop();
+    settle();
+    auto *pane = table();
+    pane->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(pane, Qt::Key_End);
+    QTest::keyClick(pane, Qt::Key_Return);
+    QTest::keyClick(pane, Qt::Key_Return);
+    settle();
+    EXPECT_EQ(navigation->viewControllers().size(), 2);
+}
+
+TEST_F(SettingsTest, AScreenReaderHearsWhatCanBePressed) {
+    const auto of = [&](int row) { return QAccessible::queryAccessibleInterface(cell(row)); };
+    Accessibility::install();
+    EXPECT_EQ(of(1)->role(), QAccessible::ListItem);
+    EXPECT_EQ(of(4)->role(), QAccessible::Button);
+    EXPECT_EQ(of(7)->role(), QAccessible::Button);
+    EXPECT_FALSE(of(7)->state().disabled);
+    cell(1)->setValueEnabled(false);
+    EXPECT_TRUE(of(1)->state().disabled);
 }
 
 TEST_F(SettingsTest, ButtonsAskBeforeTheyActAndLabelsTakeAnyText) {
