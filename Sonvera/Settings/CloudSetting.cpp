@@ -23,8 +23,12 @@ void CloudSetting::init() {
 
 void CloudSetting::settingsDidChange(const Notification &notice) {
     const auto keys = notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList();
-    if (m_isSetting || !keys.contains(cloudKey))
-        return;
+    // While memos move, the choice waits: it is looked at again when they have arrived.
+    if (!m_isSetting && !m_isMoving && keys.contains(cloudKey))
+        followChoice();
+}
+
+void CloudSetting::followChoice() {
     if (UserDefaults::isUseiCloud())
         moveMemos(true);
     else
@@ -35,12 +39,16 @@ void CloudSetting::moveMemos(bool intoCloud) {
     // While they leave, no scan may bring them back.
     if (!intoCloud)
         use(false);
+    m_isMoving = true;
     const auto progress = RecordingList::sharedRecordingList()->setRecordingsAreUbiquitous(intoCloud);
     progress->setName(localizedText("Settings-CloudMoving"));
     progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {
         MainLoop::shared().post([self, intoCloud, ended] {
+            self->m_isMoving = false;
             if (ended->isComplete()) {
                 use(intoCloud);
+                if (UserDefaults::isUseiCloud() != intoCloud)
+                    self->followChoice();
                 return;
             }
             self->setBack(!intoCloud);

@@ -11,11 +11,13 @@ public:
 
 private:
     void settingsDidChange(const Notification &notice);
+    void followChoice();
     void moveMemos(bool intoCloud);
     void askWhereMemosGo();
     void setBack(bool isUsed);
 
     /// While true, the change is its own.
     bool m_isSetting = false;
+    bool m_isMoving = false;
     Observation m_observation;
 };

@@ -182,6 +182,9 @@ void TrashViewController::restoreChecked() {
                     removeFiles({file}, reload);
             });
     }
+    // A second press would bring them back twice.
+    tableView()->deselectAll();
+    updateButtons();
 }
 
 void TrashViewController::deleteChecked() {

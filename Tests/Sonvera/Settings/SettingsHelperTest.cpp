@@ -206,6 +206,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
 
     check({u"Walk"_qs, u"Picture"_qs});
     restore->perform();
+    restore->perform();
     // What can't be a memo stays.
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3 && !alerts.isEmpty(); }));
     EXPECT_THAT(titles(), ElementsAre(u"Walk"_qs));
@@ -231,10 +232,13 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
 }
 
 TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
-    const auto choose = [&](bool isUsed) {
+    const auto set = [&](bool isUsed) {
         UserDefaults::setUseiCloud(isUsed);
         NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
             {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"UseiCloud"_qs}}});
+    };
+    const auto choose = [&](bool isUsed) {
+        set(isUsed);
         settle();
     };
     const auto memo = addMemo(u"Walk"_qs);
@@ -248,9 +252,13 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
     CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
     choose(true);
     ASSERT_TRUE(wait([&] { return memo->isCurrentURLUbiquitous(); }));
+    // Asked as soon as no memo is on its way.
     const auto answer = [&](qsizetype action) {
-        const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
-        ASSERT_TRUE(question);
+        std::shared_ptr<AlertController> question;
+        ASSERT_TRUE(wait([&] {
+            question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+            return question != nullptr;
+        }));
         question->choose(question->actions()[action]);
         settle();
     };
@@ -262,7 +270,15 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
     answer(0);
     ASSERT_TRUE(wait([&] { return !memo->isCurrentURLUbiquitous(); }));
     EXPECT_FALSE(UserDefaults::isUseiCloud());
+
+    // Another choice while the memos are still on their way.
     finishWork();
+    set(true);
+    set(false);
+    answer(0);
+    ASSERT_TRUE(wait([&] { return !memo->isCurrentURLUbiquitous(); }));
+    finishWork();
+    EXPECT_FALSE(list->useiCloud());
     CloudContainer::setShared(nullptr);
 }
 
