@@ -295,6 +295,8 @@ void NavigationController::settle() {
         if (leaving->isViewLoaded()) {
             QWidget *focused = QApplication::focusWidget();
             const bool hadFocus = focused && leaving->view()->isAncestorOf(focused);
+            if (hadFocus)
+                focused->clearFocus();
             leaving->view()->hide();
             if (hadFocus && m_shown)
                 m_shown->view()->setFocus(Qt::PopupFocusReason);

@@ -206,8 +206,12 @@ void Presentation::finish() {
     if (m_host) {
         // Focus goes back before anything is hidden, so that it doesn't wander.
         QWidget *focused = m_window ? m_window->focusWidget() : nullptr;
-        if (m_window && (!focused || m_host->isAncestorOf(focused) || focused == m_host))
+        if (m_window && (!focused || m_host->isAncestorOf(focused) || focused == m_host)) {
+            // What was typed counts: the field isn't just interrupted.
+            if (focused)
+                focused->clearFocus();
             (m_focusBefore ? m_focusBefore : m_window)->setFocus(Qt::PopupFocusReason);
+        }
         m_host->hide();
         if (controller->isViewLoaded())
             controller->view()->setParent(nullptr);

@@ -46,8 +46,10 @@ bool isIncluded(const QVariantMap &entry, const ObjectPointer &helper) {
 
 /// What was typed, as a number where the entry's value is one. Invalid for a text that is no number.
 QVariant typedValue(const QString &text, const QVariant &defaultValue, const QVariant &before) {
-    // An old value may have been stored as a text.
-    const QVariant &model = isNumber(defaultValue) ? defaultValue : before;
+    // What was stored before may be of another kind.
+    const bool isKnown =
+        defaultValue.isValid() && !defaultValue.toString().startsWith(Manager::TextSelectorPrefix);
+    const QVariant &model = isKnown ? defaultValue : before;
     if (!isNumber(model))
         return text;
     bool isValid = false;

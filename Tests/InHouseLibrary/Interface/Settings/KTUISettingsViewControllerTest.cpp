@@ -271,7 +271,9 @@ TEST_F(SettingsTest, ValuesOfAnotherKindDoNotBendTheNewOnes) {
     pressDone();
     store.set(u"level"_qs, qint64(0));
     store.set(u"order"_qs, u"1"_qs);
+    store.set(u"name"_qs, qint64(2026));
     open();
+    type(1, u"Note"_qs);
     auto *slider = cell(3)->slider();
     drag(slider, slider->currentThumbRect().center().toPoint(), slider->rect().center());
     click(7);
@@ -281,6 +283,7 @@ TEST_F(SettingsTest, ValuesOfAnotherKindDoNotBendTheNewOnes) {
     navigation->pop();
     settle();
     pressDone();
+    EXPECT_EQ(store.value(u"name"_qs), u"Note"_qs);
     EXPECT_NEAR(store.real(u"level"_qs), 0.5, 0.1);
     EXPECT_EQ(store.value(u"order"_qs).typeId(), QMetaType::LongLong);
     EXPECT_EQ(store.value(u"order"_qs), 2);
