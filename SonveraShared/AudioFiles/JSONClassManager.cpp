@@ -5,16 +5,18 @@
 namespace {
 const QString tagKey = QStringLiteral("class");
 
-/// The names in memo files, and those that the JSON reader knows.
+/// The names in memo files, and those that the JSON reader knows. Never destroyed, since memos may still be
+/// saved while the program ends.
 const QMap<QString, QString> &valueClasses() {
-    static const QMap<QString, QString> classes{{QStringLiteral("Date"), QStringLiteral("NSDate")},
+    static const auto &classes = *new QMap<QString, QString>{
+        {QStringLiteral("Date"), QStringLiteral("NSDate")},
         {QStringLiteral("Data"), QStringLiteral("NSData")}, {QStringLiteral("URL"), QStringLiteral("NSURL")}};
     return classes;
 }
 } // namespace
 
 const JSONClassManager &JSONClassManager::defaultManager() {
-    static const JSONClassManager manager;
+    static const auto &manager = *new JSONClassManager;
     return manager;
 }
 
@@ -25,7 +27,7 @@ QString JSONClassManager::classFromDictionary(const QVariantMap &dictionary) con
     QString name = tag.toString();
     if (valueClasses().contains(name))
         return valueClasses()[name];
-    static const QStringList objects{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
+    static const auto &objects = *new QStringList{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
         QStringLiteral("KTNSSortedFloatWithDictionaryArray"), QStringLiteral("KTNSNumberWithDictionary")};
     return objects.contains(name) ? name : QString();
 }

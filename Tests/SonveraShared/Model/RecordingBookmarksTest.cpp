@@ -27,6 +27,7 @@ QString joined(const BookmarkList::Pointer &list) {
 
 class RecordingBookmarksTest : public testing::Test {
 protected:
+    void TearDown() override { settle(); }
     Recording::Pointer memo(const QString &name) const {
         const QString file = Recording::absoluteFilePathFor(name);
         saveSound(file, tone({44100, 1}, 1, 440));

@@ -8,7 +8,6 @@
 #include "Tests/Support/Sounds.h"
 #include "Tests/Support/TestFiles.h"
 
-#include <QProcess>
 #include <QTemporaryDir>
 
 #include <sys/wait.h>
@@ -46,7 +45,10 @@ class WhisperRecognizerTest : public testing::Test {
 protected:
     static void SetUpTestSuite() {
         model = folder().filePath("model.bin");
-        ASSERT_EQ(QProcess::execute("python3", {sourceFile("Tests/Support/tiny-model.py"), model}), 0);
+        // QProcess forks in a way that the thread sanitizer refuses.
+        const QString command =
+            QStringLiteral("python3 '%1' '%2'").arg(sourceFile("Tests/Support/tiny-model.py"), model);
+        ASSERT_EQ(std::system(qPrintable(command)), 0);
     }
     static QTemporaryDir &folder() {
         static QTemporaryDir folder;
