@@ -242,7 +242,9 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         memo = m_list->recordingForFileName(parts.back());
     if (!memo)
         return false;
-    m_screens->presentRecordingAndStartPlaying(memo, true);
+    // Any page may hold such a link: a recording goes on.
+    if (m_screens->isRecordingControllerHidden())
+        m_screens->presentRecordingAndStartPlaying(memo, true);
     return true;
 }
 
