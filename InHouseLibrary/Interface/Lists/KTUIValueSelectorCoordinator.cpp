@@ -186,6 +186,7 @@ void EditableCoordinator::valueSelectorControllerDidChangeSelectedValues(
         valueSelectorControllerInsertValue(screen, chosen.front(), 0);
     else
         valueSelectorControllerMoveValue(screen, index, 0);
+    KTUIValueSelectorCoordinator::valueSelectorControllerDidChangeSelectedValues(screen, chosen);
 }
 
 void registerValueSelectors() {

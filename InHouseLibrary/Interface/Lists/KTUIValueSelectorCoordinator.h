@@ -33,7 +33,9 @@ public:
 
     void valueSelectorControllerDidSelectValues(Screen *, const QVariantList &values) override;
     void valueSelectorControllerDidCancel(Screen *) override;
-    void valueSelectorControllerDidChangeSelectedValues(Screen *, const QVariantList &) override {}
+    void valueSelectorControllerDidChangeSelectedValues(Screen *, const QVariantList &values) override {
+        m_selectedValues = values;
+    }
     void valueSelectorControllerUpdateValue(Screen *, const QVariant &value, qsizetype index) override;
     void valueSelectorControllerInsertValue(Screen *, const QVariant &value, qsizetype index) override;
     void valueSelectorControllerRemoveValue(Screen *, qsizetype index) override;

@@ -104,6 +104,22 @@ TEST_F(CoordinatorTest, SeveralValuesAreToggled) {
     EXPECT_EQ(answers, (QStringList{"a b"}));
 }
 
+TEST_F(CoordinatorTest, DeletedValuesAreNotChosenAnyMore) {
+    const auto list = makeList({"a", "b", "c"});
+    list->setAllowsMultipleSelection(true);
+    list->setCanEditValues(true);
+    list->setSelectedValues({"a"});
+    start(*list);
+    click({0, 1});
+    click({0, 2});
+    for (int row : {0, 0})
+        screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, row});
+    settle();
+    EXPECT_EQ(rows(), "c*");
+    press(screen->navigationItem()->rightItems());
+    EXPECT_EQ(answers, (QStringList{"c"}));
+}
+
 TEST_F(CoordinatorTest, ARowSaysWhyThereAreNoValues) {
     const auto list = makeList({});
     start(*list);
