@@ -40,9 +40,33 @@ const std::shared_ptr<KTNSLogger> &RecordingAudioManager::audioLogger() {
     return logger;
 }
 
+/// Brings what was loaded to the main thread. A result can hold the memo's file, so it's let go at once when
+/// it isn't wanted any more, without the main loop.
+class RecordingAudioManager::Load {
+public:
+    void finish(Loaded loaded) {
+        const std::lock_guard lock(m_mutex);
+        if (m_isWanted)
+            m_result = std::move(loaded);
+    }
+
+    /// Nothing when it isn't there or was taken before; what comes later is dropped.
+    std::optional<Loaded> take() {
+        const std::lock_guard lock(m_mutex);
+        m_isWanted = false;
+        return std::exchange(m_result, {});
+    }
+
+private:
+    std::mutex m_mutex;
+    bool m_isWanted = true;
+    std::optional<Loaded> m_result;
+};
+
 RecordingAudioManager::RecordingAudioManager() = default;
 
 RecordingAudioManager::~RecordingAudioManager() {
+    dropLoad();
     m_delegate.reset();
     m_recordingObservations.clear();
     m_observations.clear();
@@ -202,22 +226,29 @@ void RecordingAudioManager::load() {
     m_isReady = !m_recording;
     m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
     updateNowPlayingInfo();
-    const quint64 number = ++m_loadNumber;
+    dropLoad();
     if (!m_recording)
         return;
+    m_load = std::make_shared<Load>();
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
-                                       mode = m_mode, isNormalizing = m_isNormalizing, number] {
+                                       mode = m_mode, isNormalizing = m_isNormalizing, load = m_load] {
         TakeNotes::finishEarlier(recording);
         recording->hydrate();
         recording->hydrateBookmarks();
-        const Loaded loaded =
-            mode == RecordingMode ? loadForRecording(recording) : loadForPlaying(recording, isNormalizing);
-        MainLoop::shared().post([weak, loaded, number] {
+        load->finish(
+            mode == RecordingMode ? loadForRecording(recording) : loadForPlaying(recording, isNormalizing));
+        MainLoop::shared().post([weak, load] {
+            const auto loaded = load->take();
             const auto self = weak.lock();
-            if (self && self->m_loadNumber == number)
-                self->didLoad(loaded);
+            if (self && loaded)
+                self->didLoad(*loaded);
         });
     });
+}
+
+void RecordingAudioManager::dropLoad() {
+    if (const auto load = std::exchange(m_load, nullptr))
+        load->take();
 }
 
 RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
@@ -462,6 +493,7 @@ void RecordingAudioManager::applicationWillTerminate() {
     stop();
     // The memos are saved next, for which none may be held, nor be about to be.
     MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
+    dropLoad();
     m_loaded = {};
     if (m_recording)
         TakeNotes::finishEarlier(m_recording);

@@ -157,8 +157,11 @@ private:
         bool hasFailed = false;
     };
     class RemoteControl;
+    class Load;
 
     void load();
+    /// Whatever the main thread waits for next, it isn't a file that nobody wants any more.
+    void dropLoad();
     static Source sourceOf(const Recording &recording);
     static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
     static Loaded loadForRecording(const Recording::Pointer &recording);
@@ -224,8 +227,7 @@ private:
     bool m_isShowingAlert = false;
 
     bool m_isReady = true, m_startsWhenReady = false;
-    /// Tells the current load from earlier ones.
-    quint64 m_loadNumber = 0;
+    std::shared_ptr<Load> m_load;
     Loaded m_loaded;
 
     bool m_isInterrupted = false, m_resumesAfterInterruption = false, m_monitorsAfterInterruption = false;

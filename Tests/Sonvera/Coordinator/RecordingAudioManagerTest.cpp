@@ -170,6 +170,22 @@ TEST_F(RecordingAudioManagerTest, GoesOnAfterAnInterruptionUnlessTheUserSaysOthe
     EXPECT_THAT(errors, testing::IsEmpty());
 }
 
+TEST_F(RecordingAudioManagerTest, LetsGoOfAFileThatNobodyWantsAnyMoreWithoutTheMainLoop) {
+    const auto finishLoading = [] {
+        DispatchQueue::global()->drain();
+        Recording::fileOperationQueue()->drain();
+    };
+    for (const bool isLoaded : {false, true}) {
+        const auto memo = newMemo();
+        coordinator->setRecording(memo, Mode::RecordingMode);
+        if (isLoaded)
+            finishLoading();
+        coordinator->setRecording(nullptr);
+        finishLoading();
+        EXPECT_TRUE(memo->fileLock()->takeIfFree()) << "loaded before: " << isLoaded;
+    }
+}
+
 TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
     const auto memo = newMemo();
     load(memo, Mode::RecordingMode);
