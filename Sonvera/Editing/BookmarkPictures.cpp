@@ -38,7 +38,8 @@ QByteArray readPicture(const QString &path) {
 void savePicture(const Bookmark::Pointer &bookmark, ViewController &screen) {
     auto *dialog = pictureDialog(screen, QFileDialog::AcceptSave);
     dialog->setDefaultSuffix("jpg");
-    dialog->selectFile(localizedText("Bookmark") + ".jpg");
+    const QString name = bookmark->imageFileName();
+    dialog->selectFile(name.isEmpty() ? localizedText("Bookmark") + ".jpg" : name);
     QObject::connect(dialog, &QFileDialog::fileSelected,
         [bookmark, presenter = std::weak_ptr(screen.sharedFrom(&screen))](const QString &path) {
             DispatchQueue::global()->async([bookmark, presenter, path] {
@@ -68,7 +69,7 @@ void loadBookmarkPicture(
 
 void showBookmarkPicture(ViewController &screen, const Bookmark::Pointer &bookmark, bool canSave) {
     auto viewer = make<KTUIImageViewController>();
-    viewer->setTitle(localizedText("Bookmark"));
+    viewer->setTitle(localizedText("Picture"));
     loadBookmarkPicture(bookmark, {}, [weak = std::weak_ptr(viewer)](const QImage &image) {
         if (const auto viewer = weak.lock())
             viewer->setImage(image);

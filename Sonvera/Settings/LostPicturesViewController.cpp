@@ -28,19 +28,12 @@ Found findLostPictures(const RecordingList &list) {
         return {{}, error.isNoSuchFile() ? QString() : error.localizedDescription()};
     if (files->isEmpty())
         return {};
-    const Found unknown{{}, localizedText("LostPictures-Unknown")};
-    if (!list.knowsItsRecordings())
-        return unknown;
-    QSet<QString> used;
-    for (const auto &memo : list.arrayCopy()) {
-        const auto names = memo->bookmarkPictureFileNames();
-        if (!names)
-            return unknown;
-        used.unite(QSet(names->begin(), names->end()));
-    }
+    const auto used = list.usedPictureFileNames();
+    if (!used)
+        return {{}, localizedText("LostPictures-Unknown")};
     Found found;
     for (const FolderFile &file : *files)
-        if (!used.contains(file.name))
+        if (!used->contains(file.name))
             found.paths.append(folder + u'/' + file.name);
     found.paths.sort();
     return found;
@@ -85,6 +78,8 @@ void LostPicturesViewController::performSearch() {
 
 void LostPicturesViewController::setLostPictures(const std::optional<QStringList> &paths) {
     m_lostPictures = paths;
+    // What couldn't be read may be readable now.
+    m_pictures.removeIf([](const auto &picture) { return picture.value().isNull(); });
     tableView()->reloadData();
 }
 
@@ -133,7 +128,10 @@ QString LostPicturesViewController::titleForFooter(TableView *, int) {
 
 void LostPicturesViewController::didSelectRow(TableView *table, const IndexPath &path) {
     table->deselectRow(path, true);
-    showBookmarkPicture(*this, bookmarkWithPicture(m_lostPictures->at(path.row)), true);
+    const QString file = m_lostPictures->at(path.row);
+    // Other files can only be deleted.
+    if (!m_pictures.value(file).isNull())
+        showBookmarkPicture(*this, bookmarkWithPicture(file), true);
 }
 
 void LostPicturesViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {

@@ -387,6 +387,8 @@ public:
     // Running operations. Each slot empties itself when its progress ends. All but the upload count in the
     // total.
 
+    /// Of totals, so that lists of what runs can show their parts instead.
+    static constexpr quint64 totalProgressTag = 1;
     KTNSProgress::Pointer totalProgress() const { return progressIn(Total); }
     KTNSProgress::Pointer transcriptionProgress() const { return progressIn(Transcription); }
     void setTranscriptionProgress(const KTNSProgress::Pointer &progress);
@@ -542,6 +544,10 @@ private:
     void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
     /// Bookmarks and transcript, wherever they are. False when they can't be read.
     bool readExtras(Unsaved &extras, Error *error);
+    /// The same for all whose sound is in the descriptions, and, if asked for, this one. Adds the files of
+    /// those that can't be read, which the error names, too.
+    bool findUnreadableExtras(
+        const QVariantList &descriptions, bool withOwn, QSet<Url> *unreadable, Error *error);
     struct Notes {
         QVariantList bookmarks;
         SVTranscription transcription;
@@ -557,6 +563,8 @@ private:
     };
     /// This memo's, as they belong to the new file.
     Notes movedNotes(const Notes &notes, const NewFile &file) const;
+    /// Those of bookmarks that went with their sound, once the memo has the new file and the old one is gone.
+    void removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName);
     /// Once the memo has the file. What was changed since the file got its own is moved, too. The cache
     /// forgets what it has under the former file's key.
     void takeMovedNotes(

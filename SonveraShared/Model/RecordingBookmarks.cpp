@@ -1,12 +1,13 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/MemoFolders.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/RecordingList.h"
 
 #include <algorithm>
 
@@ -246,6 +247,27 @@ std::optional<QStringList> Recording::bookmarkPictureFileNames() {
             bookmark && !bookmark->imageFileName().isEmpty())
             names.append(bookmark->imageFileName());
     return names;
+}
+
+void Recording::removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName) {
+    // A WAV file names its pictures itself, and may come back from the trash.
+    if (formerFileName.endsWith(QStringLiteral(".wav"), Qt::CaseInsensitive) &&
+        KTNSFileManagerTrash::defaultManager()->trashEnabled())
+        return;
+    QStringList pictures;
+    for (const auto &bookmark : bookmarkListOf(formerBookmarks)->bookmarks())
+        if (!bookmark->imageFileName().isEmpty())
+            pictures.append(bookmark->imageFileName());
+    const auto list = recordingList();
+    if (pictures.isEmpty() || !list)
+        return;
+    fileOperationQueue()->async([list, pictures] {
+        const auto used = list->usedPictureFileNames();
+        for (const QString &picture : pictures)
+            if (used && !used->contains(picture))
+                FileManager::defaultManager().removeItem(
+                    Bookmark::absoluteImageFilePathFromFileName(picture));
+    });
 }
 
 void Recording::deleteAllBookmarks() {

@@ -62,6 +62,7 @@ void Recording::databaseDidClose() {
 
 void Recording::commit() {
     const auto running = KTNSProgress::progress();
+    running->setTag(totalProgressTag);
     for (const auto &progress : {downloadProgress(), convertionProgress(), repairProgress()})
         running->addSubprogress(progress);
     if (running->subprogresses().isEmpty())

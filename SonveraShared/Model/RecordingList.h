@@ -131,6 +131,9 @@ public:
     qint64 countDueMemos() const;
     void ensureCorrectApplicationIconBadgeNumbers();
     void deleteAllBookmarksForAllRecordings();
+    /// The files with pictures of any memo's bookmarks. Nothing while some can't be read. Not for the main
+    /// thread.
+    std::optional<QSet<QString>> usedPictureFileNames() const;
 
 protected:
     /// All that belong to the list, in no order.

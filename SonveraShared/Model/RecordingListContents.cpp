@@ -44,3 +44,16 @@ void RecordingList::deleteAllBookmarksForAllRecordings() {
     for (const auto &recording : m_index.recordings())
         recording->deleteAllBookmarks();
 }
+
+std::optional<QSet<QString>> RecordingList::usedPictureFileNames() const {
+    if (!knowsItsRecordings())
+        return {};
+    QSet<QString> used;
+    for (const auto &recording : m_index.recordings()) {
+        const auto names = recording->bookmarkPictureFileNames();
+        if (!names)
+            return {};
+        used.unite(QSet(names->begin(), names->end()));
+    }
+    return used;
+}

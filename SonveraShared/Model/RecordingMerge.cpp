@@ -149,7 +149,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         return nullptr;
     }
     const auto progress = KTNSProgress::progress();
-    progress->setName(::format("%@: %@", localizedText(QStringLiteral("Merge")), title()));
+    progress->setName(::format(localizedText(QStringLiteral("ConvertingMemo")), title()));
     progress->setCancelable(true);
     // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
     const auto work = progress->addSyncSubprogress();
@@ -219,6 +219,10 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     if (!hold)
         return false;
     WorkFiles files;
+    QSet<Url> incomplete;
+    if (!findUnreadableExtras(descriptions, options.recordingOwnsFiles, &incomplete, error) &&
+        !options.canConvertPartially)
+        return false;
     Error copying;
     const auto copies = effectiveRecordingDescriptionsForDescriptions(descriptions,
         options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
@@ -238,7 +242,6 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     const bool isWholeMemo =
         descriptions.size() == 1 && from(descriptions[0]) <= 0 && length(descriptions[0]) == 0;
     const bool isWholeFile = copies->size() == 1 && from(copies->first()) <= 0 && isWholeMemo;
-    QSet<Url> incomplete;
     for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
         incomplete.insert(source.value<Url>());
     if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
@@ -283,6 +286,27 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
             .present();
     }
     return true;
+}
+
+bool Recording::findUnreadableExtras(
+    const QVariantList &descriptions, bool withOwn, QSet<Url> *unreadable, Error *error) {
+    QSet<Pointer> memos;
+    if (withOwn)
+        memos.insert(sharedFrom(this));
+    for (const QVariant &description : descriptions)
+        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
+            memos.insert(memo);
+    QVariantList urls;
+    Error problem;
+    for (const auto &memo : std::as_const(memos)) {
+        Unsaved extras;
+        if (memo->readExtras(extras, &problem))
+            continue;
+        const Url url = memo->currentURL();
+        unreadable->insert(url);
+        urls.append(QVariant::fromValue(url));
+    }
+    return urls.isEmpty() || fail(error, problem.withUserInfo(AudioFileConverterUnreadableURLsKey, urls));
 }
 
 bool Recording::readExtras(Unsaved &extras, Error *error) {
@@ -403,6 +427,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     if (database)
         database->forgetRemoval(itself.path);
     removeNotedFiles(file.replaced, database, recordingList(), this);
+    if (movesNotes)
+        removeCutPictures(former.bookmarks, formerName);
     saveFile(hold);
     return true;
 }

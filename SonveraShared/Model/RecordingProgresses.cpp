@@ -4,13 +4,6 @@
 #include "Platform/Kernel/Format.h"
 #include "SonveraShared/Model/Recording.h"
 
-namespace {
-
-/// Marks the totals of memos, which lists of running work leave out.
-constexpr quint64 totalTag = 1;
-
-} // namespace
-
 KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
     const std::lock_guard lock(monitor());
     return m_progresses[slot];
@@ -38,7 +31,7 @@ void Recording::setProgress(ProgressSlot slot, const KTNSProgress::Pointer &prog
 
 void Recording::addProgress(const KTNSProgress::Pointer &progress) {
     const auto fresh = KTNSProgress::progress();
-    fresh->setTag(totalTag);
+    fresh->setTag(totalProgressTag);
     KTNSProgress::Pointer total;
     const auto isRunning = [&] { return total && !total->isStopped(); };
     // The total may end just when it gets one more part.

@@ -200,8 +200,10 @@ TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
         Recording::fileOperationQueue()->suspend();
         convert(replaces);
         for (const auto &one : list->arrayCopy())
-            if (const auto progress = one->convertionProgress())
+            if (const auto progress = one->convertionProgress()) {
+                EXPECT_TRUE(progress->isCancelable());
                 progress->cancel();
+            }
         Recording::fileOperationQueue()->resume();
         finishWork();
         expectUnchanged();

@@ -3,6 +3,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Information/HelpTOCController.h"
 #include "Sonvera/Information/RunningOperationsViewController.h"
+#include "SonveraShared/Model/Recording.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QTextBlock>
@@ -70,10 +71,17 @@ TEST_F(InformationTest, OperationsThatBeginAndEndStayInSight) {
     KTNSProgress::progressWithParent(parent);
     settle();
     EXPECT_EQ(screen->rows().size(), 2);
+    // What is done with a memo is seen itself, to be cancelled.
+    const auto total = KTNSProgress::progress();
+    total->setTag(Recording::totalProgressTag);
+    const auto conversion = KTNSProgress::progressWithParent(total);
+    settle();
+    EXPECT_EQ(screen->rows().size(), 3);
+    conversion->setProgressFinishedWithError();
     running->setProgressFinishedWithError();
     running.reset();
     settle();
-    EXPECT_EQ(screen->rows().size(), 2);
+    EXPECT_EQ(screen->rows().size(), 3);
 }
 
 } // namespace

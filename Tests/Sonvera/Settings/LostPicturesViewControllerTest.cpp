@@ -20,6 +20,7 @@ protected:
         Bookmark::createAbsoluteImagesFilePathIfNeeded();
         for (const char *name : {"used.jpg", "lost.jpg", "other.txt"})
             FileManager::defaultManager().writeFile("picture", pathOf(name));
+        EXPECT_TRUE(QImage(4, 3, QImage::Format_RGB32).save(pathOf("lost.jpg"), "JPEG"));
         QDir().mkpath(pathOf("Folder"));
 
         // The first has no room for pictures in its file.
@@ -76,6 +77,20 @@ TEST_F(LostPicturesTest, ListsFilesThatNoBookmarkHasAndDeletesThem) {
     EXPECT_FALSE(QFile::exists(pathOf("other.txt")));
     EXPECT_TRUE(QFile::exists(pathOf("used.jpg")));
     EXPECT_EQ(alerts.size(), 1);
+}
+
+TEST_F(LostPicturesTest, OnlyPicturesCanBeLookedAt) {
+    open();
+    const auto navigation = screen->navigationController();
+    const auto opens = [&](int row) {
+        screen->didSelectRow(screen->tableView(), {0, row});
+        settle();
+        return navigation->topViewController() != screen;
+    };
+    ASSERT_TRUE(wait([&] { return opens(0); }));
+    navigation->pop();
+    settle();
+    EXPECT_FALSE(opens(1));
 }
 
 TEST_F(LostPicturesTest, NothingIsLostWhileMemosCannotBeRead) {

@@ -46,7 +46,7 @@ protected:
         const auto memo = list->addRecording();
         memo->setTitle(title);
         const ReservedFileName name = Recording::reserveUniqueFileName(extension, title);
-        EXPECT_TRUE(QFile::copy(sound, Recording::absoluteFilePathFor(*name)));
+        saveSound(Recording::absoluteFilePathFor(*name), tone({44100, 1}, 1, 440));
         memo->setFileName(*name, false);
         memo->recalculateFileInfoData();
         EXPECT_TRUE(memo->commitSynchronously(true));
@@ -231,6 +231,88 @@ TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     EXPECT_NEAR(memo->duration(), 2, 0.05);
     const QString left = url(segments[2]).lastPathComponent();
     EXPECT_EQ(files(), (QStringList{left, memo->fileName()}));
+}
+
+TEST_F(RecordingMergeTest, WordsAndBookmarksThatCantBeReadNowComeLater) {
+    for (const bool replaces : {true, false}) {
+        SCOPED_TRACE(replaces);
+        QString uid;
+        {
+            const auto memo = this->memo(u"Memo"_qs);
+            append(memo, sound);
+            memo->setBookmarks(
+                BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs)}));
+            memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}, {0.7, 0.3, u"two"_qs}}));
+            memo->setTranscriptionType(2);
+            // All of its sound is in the other file now.
+            memo->setSourceFileDescriptions({memo->sourceFileDescriptions()[1]});
+            memo->recalculateFileInfoData();
+            ASSERT_TRUE(memo->commitSynchronously(true));
+            uid = memo->uid();
+        }
+        list = make<RecordingListWithDBStorage>(path);
+        const auto memo = list->recordingForUid(uid);
+        const QString own = memo->currentURL().path(), away = folder.filePath(u"away"_qs);
+        const auto cut = [&] {
+            const QVariantList end = memo->recordingDescriptionsChangingPosition(0.6, 0, false);
+            if (replaces)
+                memo->mergeRecordingDescriptions(end, {.format = u"wav"_qs, .recordingOwnsFiles = true});
+            else
+                list->addRecordingMergingRecordingDescriptions(end, {.format = u"wav"_qs}, u"End"_qs);
+            drain();
+        };
+        const qint64 count = list->count();
+        ASSERT_TRUE(QFile::rename(own, away));
+        cut();
+        ASSERT_EQ(alerts.size(), 1);
+        EXPECT_EQ(alerts.takeFirst().actions.size(), 1);
+        EXPECT_EQ(list->count(), count);
+        EXPECT_TRUE(memo->containsSourceFileDescriptions());
+
+        ASSERT_TRUE(QFile::rename(away, own));
+        cut();
+        EXPECT_TRUE(alerts.isEmpty());
+        const auto result = replaces ? memo : list->recordingForFileName(u"End.wav"_qs);
+        ASSERT_TRUE(result);
+        result->transcription();
+        drain();
+        EXPECT_EQ(result->transcription().formattedString(), u"two"_qs);
+        EXPECT_NEAR(result->duration(), 0.4, 0.05);
+        EXPECT_TRUE(result->bookmarks()->isEmpty());
+    }
+}
+
+TEST_F(RecordingMergeTest, PicturesGoWithTheSoundThatNoOtherMemoHas) {
+    const auto memo = this->memo(u"Memo"_qs, u"mp3"_qs), other = this->memo(u"Other"_qs, u"mp3"_qs);
+    Bookmark::createAbsoluteImagesFilePathIfNeeded();
+    const auto pictured = [](double position, const QString &name) {
+        EXPECT_TRUE(FileManager::defaultManager().writeFile(
+            "picture", Bookmark::absoluteImageFilePathFromFileName(name)));
+        const auto bookmark = Bookmark::bookmarkWithPosition(position, name);
+        bookmark->setImageFileName(name);
+        return bookmark;
+    };
+    memo->setBookmarks(BookmarkList::listWithBookmarks(
+        {pictured(0.1, u"cut"_qs), pictured(0.2, u"shared"_qs), pictured(0.7, u"kept"_qs)}));
+    other->setBookmarks(BookmarkList::listWithBookmarks({pictured(0.1, u"shared"_qs)}));
+    for (const auto &one : {memo, other})
+        ASSERT_TRUE(one->commitSynchronously(true));
+    const auto pictures = [] { return QDir(Bookmark::absoluteImagesFilePath()).entryList(QDir::Files); };
+    const auto cut = [&] {
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0.5, 0, false),
+            {.format = u"wav"_qs, .recordingOwnsFiles = true, .useTrashcan = true});
+        drain();
+    };
+    {
+        const FailingFileWrites full(1);
+        cut();
+        EXPECT_EQ(pictures(), (QStringList{u"cut"_qs, u"kept"_qs, u"shared"_qs}));
+        alerts.clear();
+    }
+    cut();
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
+    EXPECT_EQ(memo->format(), u"wav"_qs);
+    EXPECT_EQ(pictures(), (QStringList{u"kept"_qs, u"shared"_qs}));
 }
 
 TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
