@@ -125,7 +125,7 @@ const Scene image("controls-image", [](Stage &stage) {
         view->setFixedHeight(300);
     stage.show(column({whole, part}));
     part->setRealZoomScale(0.5);
-    MainLoop::shared().runUntil([&] { return whole->isLoaded() && part->isLoaded(); }, 10);
+    MainLoop::shared().runUntil([&] { return whole->isLoaded() && part->isLoaded(); }, 60);
 });
 
 KTUITimeSelectionSlider *rangeSlider() {

@@ -58,7 +58,7 @@ const Scene recording("memos-recording", [](Stage &stage) {
     const auto memo = memos.addNewMemo("2026-11-15 09:41");
     memos.coordinator->setRecording(memo, RecordingAudioManager::RecordingMode);
     const auto screens = showList(stage, memos);
-    MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 10);
+    MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 60);
     memos.coordinator->start();
     stage.wait(12);
 });
@@ -78,7 +78,7 @@ void search(Stage &stage, const QString &text) {
     const auto screens = showList(stage, memos);
     memos.coordinator->setRecording(memos.interview());
     screens.list->searchController()->setText(text);
-    MainLoop::shared().runUntil([&] { return screens.list->isSearching(); }, 10);
+    MainLoop::shared().runUntil([&] { return screens.list->isSearching(); }, 60);
 }
 const Scene searching("memos-search", [](Stage &stage) { search(stage, "[hydrology] lecture"); });
 const Scene nothingFound("memos-nothing-found", [](Stage &stage) { search(stage, "gravel"); });

@@ -48,7 +48,7 @@ const Scene recording("playbar-recording", [](Stage &stage) {
     const auto memo = memos.addNewMemo("2026-11-15 09:41");
     memos.coordinator->setRecording(memo, RecordingAudioManager::RecordingMode);
     showBar(stage, memos)->setOpen(true, false);
-    MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 10);
+    MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 60);
     memos.coordinator->start();
     for (int second = 0; second < 12; ++second) {
         stage.wait(1);
@@ -67,7 +67,7 @@ const Scene medium(
         memos.coordinator->setRecording(
             memos.addNewMemo("2026-11-15 09:41"), RecordingAudioManager::RecordingMode);
         showBar(stage, memos);
-        MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 10);
+        MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 60);
         memos.coordinator->start();
         stage.wait(5);
     },

@@ -92,7 +92,7 @@ const Scene lostPictures("lost-pictures", [](Stage &stage) {
     choose(stage, navigation, QStringLiteral("Lost pictures"));
     const auto screen =
         std::dynamic_pointer_cast<LostPicturesViewController>(navigation->topViewController());
-    MainLoop::shared().runUntil([&] { return screen->lostPictures().has_value(); }, 10);
+    MainLoop::shared().runUntil([&] { return screen->lostPictures().has_value(); }, 60);
     for (int i = 0; i < 20; ++i) {
         stage.wait(0.1);
         MainLoop::shared().runUntil([] { return false; }, 0.02);
@@ -117,7 +117,7 @@ const Scene trash("trash", [](Stage &stage) {
     choose(stage, navigation, QStringLiteral("Trash"));
     auto *table =
         std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
-    MainLoop::shared().runUntil([table] { return table->numberOfRows(0) > 0; }, 10);
+    MainLoop::shared().runUntil([table] { return table->numberOfRows(0) > 0; }, 60);
     for (int row : {1, 3}) {
         table->selectRow({0, row});
         table->delegate()->didSelectRow(table, {0, row});

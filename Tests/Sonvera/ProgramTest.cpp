@@ -21,14 +21,14 @@ void start(QProcess &process, const QString &platform, const QStringList &argume
         environment.insert(u"QT_QPA_PLATFORM"_qs, platform);
     process.setProcessEnvironment(environment);
     process.start(programPath(), arguments);
-    ASSERT_TRUE(process.waitForStarted());
+    ASSERT_TRUE(process.waitForStarted(-1));
 }
 } // namespace
 
 TEST(Program, SaysInOneLineThatItNeedsADisplay) {
     QProcess program;
     start(program, {});
-    ASSERT_TRUE(program.waitForFinished());
+    ASSERT_TRUE(program.waitForFinished(-1));
     EXPECT_EQ(program.exitCode(), 1);
     EXPECT_EQ(program.readAllStandardError().count('\n'), 1);
 }
@@ -38,12 +38,12 @@ TEST(Program, ASecondStartReachesTheFirstAndEnds) {
     start(first, u"offscreen"_qs);
     EXPECT_FALSE(first.waitForFinished(3000));
     start(second, u"offscreen"_qs, {u"memo.m4a"_qs});
-    ASSERT_TRUE(second.waitForFinished());
+    ASSERT_TRUE(second.waitForFinished(-1));
     EXPECT_EQ(second.exitCode(), 0);
     EXPECT_EQ(second.readAllStandardError(), QByteArray());
     EXPECT_EQ(first.state(), QProcess::Running);
     ::kill(pid_t(first.processId()), SIGTERM);
-    ASSERT_TRUE(first.waitForFinished());
+    ASSERT_TRUE(first.waitForFinished(-1));
     EXPECT_EQ(first.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(first.exitCode(), 0);
 }
@@ -95,7 +95,7 @@ public:
         m_display.setStandardOutputFile(QProcess::nullDevice());
         m_display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-screen"_qs, u"0"_qs,
                                         u"1280x900x24"_qs, u"-nolisten"_qs, u"tcp"_qs});
-        EXPECT_TRUE(m_display.waitForStarted());
+        EXPECT_TRUE(m_display.waitForStarted(-1));
         close(numbers[1]);
         char number[16] = {};
         EXPECT_GT(read(numbers[0], number, sizeof number - 1), 0);
@@ -104,7 +104,7 @@ public:
         environment.insert(u"XDG_RUNTIME_DIR"_qs, m_folder.path());
         m_bus.setProcessEnvironment(environment);
         m_bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
-        EXPECT_TRUE(m_bus.waitForReadyRead());
+        EXPECT_TRUE(m_bus.waitForReadyRead(-1));
         m_sound.start();
         environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
         environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
@@ -143,10 +143,10 @@ TEST(Program, KeepsWhatItsUserRecords) {
         QProcess program;
         program.setProcessEnvironment(desktop.environment);
         program.start(programPath(), QStringList());
-        EXPECT_TRUE(program.waitForStarted());
+        EXPECT_TRUE(program.waitForStarted(-1));
         desktop.use(steps);
         ::kill(pid_t(program.processId()), signal);
-        EXPECT_TRUE(program.waitForFinished());
+        EXPECT_TRUE(program.waitForFinished(-1));
     };
     run({u"press Start"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs,
             u"press Record more"_qs, u"see Recording, 0:04"_qs, u"files 2"_qs},

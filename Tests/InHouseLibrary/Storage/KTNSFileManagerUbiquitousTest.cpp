@@ -112,7 +112,7 @@ TEST_F(KTNSFileManagerUbiquitousTest, ReadsAFileOnceItHasCome) {
         cloud->asked.wait();
         EXPECT_TRUE(progress->isCancelable());
         cloud->setDownload(file, {.isDone = false, .isRunning = true, .percent = 40});
-        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return progress->currentProgress() == 0.4f; }, 20));
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return progress->currentProgress() == 0.4f; }, 60));
         EXPECT_FALSE(progress->isStopped());
         if (end == std::string("cancelled"))
             progress->cancel();

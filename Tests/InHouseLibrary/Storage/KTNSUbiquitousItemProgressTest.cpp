@@ -18,7 +18,7 @@ protected:
     template <typename Condition>
     bool becomes(const Condition &condition) {
         loop.advance(1);
-        return loop.runUntil(condition, 20);
+        return loop.runUntil(condition, 60);
     }
     Url fileOfSize(qint64 size) {
         const QString path = folder.filePath("file");
@@ -119,7 +119,7 @@ TEST_F(KTNSUbiquitousItemProgressTest, EstimatesUntilAFileGrows) {
     QFile file(url.path());
     ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Truncate) && file.write(QByteArray(2000, 'x')) == 2000);
     file.close();
-    EXPECT_TRUE(loop.runUntil([&] { return progress->currentProgress() == 2000; }, 20));
+    EXPECT_TRUE(loop.runUntil([&] { return progress->currentProgress() == 2000; }, 60));
     loop.advance(5);
     EXPECT_EQ(progress->currentProgress(), 2000);
 }

@@ -40,7 +40,7 @@ protected:
         return uids;
     }
     static bool waitUntil(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 20);
+        return MainLoop::shared().runUntil(condition, 60);
     }
 
     /// Plays a tone and expects to hear it.

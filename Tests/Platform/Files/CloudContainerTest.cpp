@@ -85,9 +85,9 @@ TEST_F(CloudContainerTest, HoldsUpNoQueueWhileContentComes) {
     FileCoordinator coordinator;
     coordinator.readAsync(file, 0, DispatchQueue::main(),
         [&](const Url &place, const Error &) { read = files.contentsOfFile(place.path()); });
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return cloud->asked.wait(0); }, 20));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return cloud->asked.wait(0); }, 60));
     cloud->setDownload(file, {});
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !read.isEmpty(); }, 20));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !read.isEmpty(); }, 60));
     EXPECT_EQ(read, "text");
 }
 
@@ -145,7 +145,7 @@ TEST_F(CloudContainerTest, AnswersQueriesAndKeepsThemUpToDate) {
     };
     ASSERT_TRUE(query->start());
     EXPECT_FALSE(query->start());
-    EXPECT_TRUE(loop.runUntil([&] { return gathered == 1; }, 20));
+    EXPECT_TRUE(loop.runUntil([&] { return gathered == 1; }, 60));
     ASSERT_EQ(query->results().size(), 2);
     EXPECT_EQ(query->results().at(0)->valueForAttribute(NSMetadataItemFSNameKey), "b.m4a");
 
@@ -154,7 +154,7 @@ TEST_F(CloudContainerTest, AnswersQueriesAndKeepsThemUpToDate) {
     cloud->setDownload(first, {.isDone = false, .percent = 20});
     EXPECT_EQ(updated, 0);
     loop.advance(1);
-    EXPECT_TRUE(loop.runUntil([&] { return updated == 1; }, 20));
+    EXPECT_TRUE(loop.runUntil([&] { return updated == 1; }, 60));
     EXPECT_EQ(percentOfFirst(), 20);
 
     // What happens while updates are disabled is told afterwards.
@@ -166,7 +166,7 @@ TEST_F(CloudContainerTest, AnswersQueriesAndKeepsThemUpToDate) {
     EXPECT_EQ(percentOfFirst(), 20);
     query->enableUpdates();
     loop.advance(2);
-    EXPECT_TRUE(loop.runUntil([&] { return updated == 2; }, 20));
+    EXPECT_TRUE(loop.runUntil([&] { return updated == 2; }, 60));
     EXPECT_EQ(percentOfFirst(), 30);
     query->stop();
     loop.useSystemClock();

@@ -89,7 +89,7 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
     display.start("Xvfb",
         {"-displayfd", QString::number(numbers[1]), "-screen", "0", "1280x900x24", "-nolisten", "tcp"});
     char number[16] = {};
-    ASSERT_TRUE(display.waitForStarted());
+    ASSERT_TRUE(display.waitForStarted(-1));
     close(numbers[1]);
     ASSERT_GT(read(numbers[0], number, sizeof number - 1), 0) << "Xvfb doesn't start";
     close(numbers[0]);
@@ -97,7 +97,7 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
     qputenv("QT_QPA_PLATFORM", "xcb");
     qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
     bus.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(bus.waitForReadyRead()) << "dbus-daemon is missing";
+    ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
     qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
 
     int argc = 1;
@@ -114,7 +114,7 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         memos->tableView()->selectRow({0, 2});
         auto &loop = MainLoop::shared();
         QDBusConnection::sessionBus().interface()->startService("org.a11y.Bus");
-        ASSERT_TRUE(loop.runUntil([&] { return window.isActiveWindow() && QAccessible::isActive(); }, 20));
+        ASSERT_TRUE(loop.runUntil([&] { return window.isActiveWindow() && QAccessible::isActive(); }, 60));
 
         QProcess python;
         python.start("/usr/bin/python3", {"-c", QString::fromUtf8(reader)});

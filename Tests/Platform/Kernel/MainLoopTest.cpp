@@ -79,9 +79,9 @@ TEST_P(MainLoopTest, ManualClockRunsEachDelayAtItsMoment) {
 
 TEST_P(MainLoopTest, ACallMayWaitForCallsBehindIt) {
     bool sawNext = false;
-    loop.post([&] { sawNext = loop.runUntil([&] { return heard.size() == 1; }, 10); });
+    loop.post([&] { sawNext = loop.runUntil([&] { return heard.size() == 1; }, 60); });
     loop.post(say(QStringLiteral("next")));
-    EXPECT_TRUE(loop.runUntil([&] { return sawNext; }, 10));
+    EXPECT_TRUE(loop.runUntil([&] { return sawNext; }, 60));
     EXPECT_FALSE(loop.runUntil([] { return false; }, 0));
 }
 

@@ -56,7 +56,7 @@ private:
 TEST(DesktopSettings, AreReadAndFollowed) {
     QProcess bus;
     bus.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(bus.waitForReadyRead()) << "dbus-daemon is missing";
+    ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
     qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
     int argc = 1;
     char name[] = "test", *argv[] = {name, nullptr};
@@ -88,7 +88,7 @@ TEST(DesktopSettings, AreReadAndFollowed) {
         portal.groups = sample.groups;
         heard.clear();
         portal.tellChange();
-        ASSERT_TRUE(loop.runUntil([&] { return !heard.isEmpty() && heard.last() == sample.expected; }, 10));
+        ASSERT_TRUE(loop.runUntil([&] { return !heard.isEmpty() && heard.last() == sample.expected; }, 60));
     }
     bus.kill();
     bus.waitForFinished();

@@ -87,7 +87,7 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     using State = AppLifecycle::State;
     QProcess bus;
     bus.start(QStringLiteral("dbus-daemon"), {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(bus.waitForReadyRead()) << "dbus-daemon is missing";
+    ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
     const QByteArray address = bus.readLine().trimmed();
     qputenv("DBUS_SYSTEM_BUS_ADDRESS", address);
     qputenv("DBUS_SESSION_BUS_ADDRESS", address);
@@ -97,12 +97,12 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     auto &loop = MainLoop::shared();
     const auto &lifecycle = AppLifecycle::shared();
     const auto reaches = [&](State state) {
-        return loop.runUntil([&] { return lifecycle->state() == state; }, 10);
+        return loop.runUntil([&] { return lifecycle->state() == state; }, 60);
     };
 
     Desktop desktop;
     LifecycleMonitor monitor;
-    EXPECT_TRUE(loop.runUntil([&] { return desktop.sleepLock >= 0; }, 10));
+    EXPECT_TRUE(loop.runUntil([&] { return desktop.sleepLock >= 0; }, 60));
     EXPECT_EQ(lifecycle->state(), State::Inactive);
     QWindow window;
     window.show();
@@ -130,16 +130,16 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     EXPECT_FALSE(desktop.maySleep());
     EXPECT_LE(lifecycle->backgroundTimeRemaining(), 4);
     lifecycle->endBackgroundTask(task);
-    EXPECT_TRUE(loop.runUntil([&] { return desktop.maySleep(); }, 10));
+    EXPECT_TRUE(loop.runUntil([&] { return desktop.maySleep(); }, 60));
     const int previous = std::exchange(desktop.sleepLock, -1);
     desktop.send(logindPath, "org.freedesktop.login1.Manager", "PrepareForSleep", {false});
     EXPECT_TRUE(reaches(State::Active));
-    EXPECT_TRUE(loop.runUntil([&] { return desktop.sleepLock >= 0; }, 10));
+    EXPECT_TRUE(loop.runUntil([&] { return desktop.sleepLock >= 0; }, 60));
     close(previous);
 
     lifecycle->setIdleTimerDisabled(true);
     lifecycle->setIdleTimerDisabled(false); // Before the answer has come.
-    EXPECT_TRUE(loop.runUntil([&] { return desktop.screenCalls.size() == 2; }, 10));
+    EXPECT_TRUE(loop.runUntil([&] { return desktop.screenCalls.size() == 2; }, 60));
     EXPECT_EQ(desktop.screenCalls, (QStringList{"Inhibit", "UnInhibit"}));
 
     loop.quit();

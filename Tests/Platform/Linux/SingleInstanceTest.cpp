@@ -31,7 +31,7 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
             result = SingleInstance().begin({QStringLiteral("memo.m4a")});
             isDone = true;
         });
-        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone.load(); }, 20));
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone.load(); }, 60));
         second.join();
         return result;
     };

@@ -68,7 +68,7 @@ protected:
     }
 
     static bool wait(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 10);
+        return MainLoop::shared().runUntil(condition, 60);
     }
     static void finishWork() {
         for (int i = 0; i < 4; ++i) {

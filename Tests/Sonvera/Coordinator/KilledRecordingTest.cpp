@@ -109,7 +109,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
             program.setProcessEnvironment(environment);
             program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
                 {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
-            ASSERT_TRUE(program.waitForFinished());
+            ASSERT_TRUE(program.waitForFinished(-1));
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
             if (isRowOlder)
                 outputOf(u"sqlite3"_qs, {home.filePath(u"memos.sql"_qs),

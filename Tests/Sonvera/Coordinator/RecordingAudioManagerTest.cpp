@@ -174,6 +174,8 @@ TEST_F(RecordingAudioManagerTest, LetsGoOfAFileThatNobodyWantsAnyMoreWithoutTheM
     const auto finishLoading = [] {
         DispatchQueue::global()->drain();
         Recording::fileOperationQueue()->drain();
+        // What had to wait for the file is saved there.
+        DispatchQueue::global()->drain();
     };
     for (const bool isLoaded : {false, true}) {
         const auto memo = newMemo();

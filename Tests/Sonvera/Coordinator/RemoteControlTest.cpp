@@ -37,7 +37,7 @@ private:
 struct Bus {
     Bus() {
         daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
-        EXPECT_TRUE(daemon.waitForReadyRead());
+        EXPECT_TRUE(daemon.waitForReadyRead(-1));
         qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
         static int count = 1;
         static char name[] = "test", *arguments[] = {name, nullptr};

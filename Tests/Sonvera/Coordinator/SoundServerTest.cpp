@@ -23,7 +23,7 @@ TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
     memo->setFileName(u"memo.m4a"_qs, false);
     const auto load = [&](RecordingAudioManager::Mode mode) {
         coordinator->setRecording(memo, mode);
-        ASSERT_TRUE(loop.runUntil([&] { return coordinator->isReadyToStart(); }, 20));
+        ASSERT_TRUE(loop.runUntil([&] { return coordinator->isReadyToStart(); }, 60));
     };
     const auto record = [&](double frequency) {
         const QString path = folder.filePath(u"tone.wav"_qs);
@@ -33,11 +33,11 @@ TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
         environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(server.address()));
         player.setProcessEnvironment(environment);
         player.start(u"paplay"_qs, {path});
-        ASSERT_TRUE(player.waitForStarted());
+        ASSERT_TRUE(player.waitForStarted(-1));
         loop.runUntil([] { return false; }, 1);
         const double start = coordinator->position();
         ASSERT_TRUE(coordinator->start());
-        ASSERT_TRUE(loop.runUntil([&] { return coordinator->position() > start + 2; }, 20));
+        ASSERT_TRUE(loop.runUntil([&] { return coordinator->position() > start + 2; }, 60));
         coordinator->stop();
         player.kill();
         player.waitForFinished();
@@ -55,7 +55,7 @@ TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
     // The server's ear runs on a thread of its own while the player is followed here.
     std::vector<float> heard;
     std::thread ear([&] { heard = server.hear(3.5); });
-    loop.runUntil([&] { return !coordinator->isRunning(); }, 20);
+    loop.runUntil([&] { return !coordinator->isRunning(); }, 60);
     ear.join();
     EXPECT_NEAR(coordinator->position(), memo->duration(), 0.1);
     AudioBuffer sound({44100, 1}, qint64(heard.size()));

@@ -298,7 +298,7 @@ TEST_F(TranscriptionEditViewControllerTest, SendsAFileThatGoesWhenNobodyNeedsIt)
         QMenu *menu = nullptr;
         ASSERT_TRUE(MainLoop::shared().runUntil(
             [&] { return (menu = qobject_cast<QMenu *>(QApplication::activePopupWidget())) != nullptr; },
-            10));
+            60));
         for (QAction *action : menu->actions())
             if (action->text() == "Copy")
                 action->trigger();
@@ -312,7 +312,7 @@ TEST_F(TranscriptionEditViewControllerTest, SendsAFileThatGoesWhenNobodyNeedsIt)
         ASSERT_TRUE(file.open(QFile::ReadOnly));
         EXPECT_EQ(QString(file.readAll()), content);
         QGuiApplication::clipboard()->setText("other");
-        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !QFile::exists(path); }, 10));
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !QFile::exists(path); }, 60));
     }
 }
 

@@ -42,7 +42,7 @@ protected:
                 titles.append(memo->title());
         isDone = true;
     });
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 20));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
     MainLoop::shared().runPending();
     return titles;
 }

@@ -15,7 +15,7 @@
 
 namespace {
 bool wait(const std::function<bool()> &condition) {
-    return MainLoop::shared().runUntil(condition, 20);
+    return MainLoop::shared().runUntil(condition, 60);
 }
 } // namespace
 

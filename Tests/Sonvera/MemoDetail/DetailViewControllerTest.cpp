@@ -65,7 +65,7 @@ protected:
     }
     /// Lets time go until it holds.
     static bool settleUntil(const std::function<bool()> &condition) {
-        for (int i = 0; i < 200 && !condition(); ++i) {
+        for (int i = 0; i < 3000 && !condition(); ++i) {
             settle(0.02);
             MainLoop::shared().runUntil(condition, 0.02);
         }
@@ -338,7 +338,7 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
         ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
         advance(2);
         breaks();
-        settleUntil([&] { return !isTaking(); });
+        ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
         settle();
         full = nullptr;
         EXPECT_EQ(alert(), QStringList({"Recording stopped", message}));

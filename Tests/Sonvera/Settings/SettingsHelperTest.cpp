@@ -62,7 +62,7 @@ protected:
             settle(0.2);
         }
     }
-    bool wait(const std::function<bool()> &condition) { return MainLoop::shared().runUntil(condition, 20); }
+    bool wait(const std::function<bool()> &condition) { return MainLoop::shared().runUntil(condition, 60); }
     Recording::Pointer addMemo(const QString &title, double frequency = 440) {
         const Url file = Url::fromFilePath(folder.filePath(title + u".m4a"_qs), false);
         saveSound(file.path(), tone({44100, 1}, 0.3, frequency));

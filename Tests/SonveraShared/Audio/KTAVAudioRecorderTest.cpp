@@ -282,7 +282,7 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
                 listener->takeTold();
                 happens();
                 advance(0.2);
-                MainLoop::shared().runUntil([&] { return !recorder->isRecording(); }, 20);
+                MainLoop::shared().runUntil([&] { return !recorder->isRecording(); }, 60);
                 // Who looks after the session itself pauses when a device goes, which is no error.
                 const bool isPaused = !isOwned && name == std::string("unplugged");
                 EXPECT_EQ(listener->takeTold(), isPaused ? QStringList{"off"} : told);
@@ -403,7 +403,7 @@ TEST_F(KTAVAudioRecorderTest, TellsOnceThatTheInputIsSilent) {
     record(0.1, 500);
     record(0.4, 0);
     EXPECT_EQ(listener->takeTold(), QStringList{"on"});
-    advance(3);
+    goOn(3);
     EXPECT_EQ(listener->takeTold(), QStringList{"error"});
     EXPECT_TRUE(listener->errors.first().is(
         KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput)));

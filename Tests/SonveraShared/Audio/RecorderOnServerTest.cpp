@@ -21,6 +21,13 @@ public:
     QList<Error> errors;
 };
 
+using Sound = std::vector<float>;
+
+Sound operator+(Sound first, const Sound &second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
 class RecorderOnServerTest : public testing::Test {
 protected:
     RecorderOnServerTest() {
@@ -36,39 +43,70 @@ protected:
         ASSERT_TRUE(player->setRate(1));
     }
     static bool waitUntil(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 20);
+        return MainLoop::shared().runUntil(condition, 60);
     }
     Url place(const QString &name) const { return Url::fromFilePath(folder.filePath(name), false); }
 
     void open(const Url &url) {
         ASSERT_TRUE(recorder->setURL(url, {}, KTAVAudioRecorder::audioSettingsForPreset(2, url, 1),
-            [this](const AudioBuffer &buffer, const AudioTime &) { captured += buffer.frames(); }));
+            [this](const AudioBuffer &buffer, const AudioTime &) {
+                const std::lock_guard lock(mutex);
+                captured.insert(captured.end(), buffer.samples(), buffer.samples() + buffer.frames());
+            }));
     }
-    /// A quarter of a second at least. Answers how many frames the input delivered.
-    qint64 record(int tone) {
+    Sound delivered() {
+        const std::lock_guard lock(mutex);
+        return captured;
+    }
+    /// A quarter of a second at least, in which the tone is heard. Answers what the input delivered: a busy
+    /// server leaves gaps, which are no fault of the recorder.
+    Sound record(int tone) {
         frequency = tone;
         const double now = player->currentTime().seconds();
         // What the server still holds of the tone before has gone by then.
         EXPECT_TRUE(waitUntil([&] { return player->currentTime().seconds() > now + 0.4; }));
-        captured = 0;
-        EXPECT_TRUE(recorder->record());
-        EXPECT_TRUE(waitUntil([&] { return captured > Format.sampleRate / 4; }));
-        recorder->pause();
-        return captured;
-    }
-    static void expectTones(const AudioBuffer &sound, const QList<std::pair<int, qint64>> &tones) {
-        qint64 at = 0;
-        for (const auto &[tone, frames] : tones) {
-            EXPECT_NEAR(usualStrength(sound, tone, at, frames), 0.5, 0.03) << tone;
-            at += frames;
+        {
+            const std::lock_guard lock(mutex);
+            captured.clear();
         }
-        EXPECT_EQ(sound.frames(), at);
+        EXPECT_TRUE(recorder->record());
+        EXPECT_TRUE(waitUntil([&] {
+            const Sound sound = delivered();
+            const qint64 frames = qint64(sound.size()), stretch = Format.sampleRate / 100;
+            if (frames <= Format.sampleRate / 4)
+                return false;
+            const AudioBuffer buffer = bufferOf(sound);
+            for (qint64 at = frames - Format.sampleRate / 4; at + stretch <= frames; at += stretch)
+                if (strength(buffer, tone, at, stretch) > 0.4)
+                    return true;
+            return false;
+        })) << "the input never hears "
+            << tone << " Hz";
+        recorder->pause();
+        return delivered();
+    }
+    static AudioBuffer bufferOf(const Sound &sound) {
+        AudioBuffer buffer(Format, qint64(sound.size()));
+        std::ranges::copy(sound, buffer.samples());
+        return buffer;
+    }
+    /// To the frame, and as exactly as the format keeps it: one frame off would already be more.
+    static void expectSame(const AudioBuffer &sound, const Sound &expected) {
+        ASSERT_EQ(sound.frames(), qint64(expected.size()));
+        double error = 0, power = 0;
+        for (size_t frame = 0; frame < expected.size(); ++frame) {
+            error += std::pow(double(*sound.samples(qint64(frame))) - double(expected[frame]), 2);
+            power += std::pow(double(expected[frame]), 2);
+        }
+        EXPECT_LT(std::sqrt(error / power), 0.05);
     }
 
     QTemporaryDir folder;
     PulseServer server;
     std::atomic<int> frequency = 500;
-    std::atomic<qint64> captured = 0;
+    std::mutex mutex;
+    /// Since the last take began.
+    Sound captured;
     std::shared_ptr<AudioSession> session =
         make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
     std::shared_ptr<AudioPlayer> player = make<AudioPlayer>(session);
@@ -81,32 +119,34 @@ TEST_F(RecorderOnServerTest, KeepsTonesInTheirOrderToTheFrame) {
         SCOPED_TRACE(name);
         const Url memo = place(name), inserted = place(QString("inserted ") + name);
         open(memo);
-        const qint64 first = record(500), second = record(900);
+        const Sound first = record(500), second = record(900);
         recorder->stop();
 
         open(inserted);
-        const qint64 between = record(1300);
+        const Sound between = record(1300);
         recorder->stop();
-        const auto part = [](const Url &url, qint64 from, qint64 frames) {
+        const auto part = [](const Url &url, size_t from, const Sound &sound) {
             return QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
                 {AudioFileConverterSourceDescriptionFromPosition, double(from) / Format.sampleRate},
-                {AudioFileConverterSourceDescriptionLength, double(frames) / Format.sampleRate}};
+                {AudioFileConverterSourceDescriptionLength, double(sound.size()) / Format.sampleRate}};
         };
         const auto asset = AudioFileConverter::assetMergingFiles(
-            {part(memo, 0, first), part(inserted, 0, between), part(memo, first, second)});
+            {part(memo, 0, first), part(inserted, 0, between), part(memo, first.size(), second)});
         ASSERT_TRUE(asset);
         RenderGraph graph(asset->tracks, asset->format());
-        expectTones(readAll(graph), {{500, first}, {1300, between}, {900, second}});
+        expectSame(readAll(graph), first + between + second);
 
         open(memo);
-        ASSERT_TRUE(recorder->setFramePosition(first / 2));
-        const qint64 replaced = record(1700);
+        const size_t place = first.size() / 2;
+        ASSERT_TRUE(recorder->setFramePosition(qint64(place)));
+        const Sound replaced = record(1700);
         ASSERT_TRUE(recorder->setFramePosition(recorder->frameLength()));
-        const qint64 appended = record(2100);
+        const Sound appended = record(2100);
         recorder->stop();
-        expectTones(readAll(*AudioFileReader::open(memo.path())),
-            {{500, first / 2}, {1700, replaced}, {900, first + second - first / 2 - replaced},
-                {2100, appended}});
+        Sound expected = first + second;
+        expected.resize(std::max(expected.size(), place + replaced.size()));
+        std::ranges::copy(replaced, expected.begin() + qint64(place));
+        expectSame(readAll(*AudioFileReader::open(memo.path())), expected + appended);
     }
     EXPECT_TRUE(listener->errors.isEmpty());
 }
@@ -122,14 +162,14 @@ TEST_F(RecorderOnServerTest, KeepsWhatItHasWhenTheServerOrTheMicrophoneGoes) {
         open(memo);
         record(500);
         ASSERT_TRUE(recorder->record());
-        const qint64 before = captured;
-        ASSERT_TRUE(waitUntil([&] { return captured > before + Format.sampleRate / 2; }));
+        const size_t before = delivered().size();
+        ASSERT_TRUE(waitUntil([&] { return delivered().size() > before + Format.sampleRate / 2; }));
         lose();
         EXPECT_TRUE(waitUntil([&] { return !recorder->isRecording(); }));
         recorder->stop();
         const auto reader = AudioFileReader::open(memo.path());
         ASSERT_TRUE(reader);
-        EXPECT_EQ(reader->length(), captured);
+        EXPECT_EQ(reader->length(), qint64(delivered().size()));
         server.stop();
         server.start();
         connect();

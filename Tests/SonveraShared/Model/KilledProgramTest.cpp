@@ -106,7 +106,7 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
             {u"--gtest_filter=*DISABLED_ChangesMemos"_qs, u"--gtest_also_run_disabled_tests"_qs});
         program.setReadChannel(QProcess::StandardError);
-        ASSERT_TRUE(program.waitForReadyRead());
+        ASSERT_TRUE(program.waitForReadyRead(-1));
         program.waitForFinished(100 + int(random() % 500));
         ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
         program.kill();

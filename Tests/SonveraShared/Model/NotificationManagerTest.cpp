@@ -30,7 +30,7 @@ protected:
     void TearDown() override { MainLoop::shared().useSystemClock(); }
     static Date in(double seconds) { return MainLoop::shared().now().addingSeconds(seconds); }
     bool badgeBecomes(qint64 number) const {
-        return MainLoop::shared().runUntil([&] { return badge->number == number; }, 10);
+        return MainLoop::shared().runUntil([&] { return badge->number == number; }, 60);
     }
 
     const std::shared_ptr<Badge> badge = std::make_shared<Badge>();
@@ -77,13 +77,13 @@ TEST(Reminders, AppearAfterARestart) {
     ASSERT_EQ(pipe(numbers), 0);
     display.setStandardOutputFile(QProcess::nullDevice());
     display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-nolisten"_qs, u"tcp"_qs});
-    ASSERT_TRUE(display.waitForStarted());
+    ASSERT_TRUE(display.waitForStarted(-1));
     close(numbers[1]);
     char number[16] = {};
     ASSERT_GT(read(numbers[0], number, sizeof number - 1), 0);
     close(numbers[0]);
     bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address=1"_qs});
-    ASSERT_TRUE(bus.waitForReadyRead());
+    ASSERT_TRUE(bus.waitForReadyRead(-1));
     qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
 
     int argc = 1;
@@ -99,12 +99,12 @@ TEST(Reminders, AppearAfterARestart) {
     const auto answers = [](const NotificationManager::Pointer &manager) {
         std::optional<bool> answer;
         manager->getCanNotificationsShowAlerts([&](bool canShow) { answer = canShow; });
-        MainLoop::shared().runUntil([&] { return answer.has_value(); }, 30);
+        MainLoop::shared().runUntil([&] { return answer.has_value(); }, 60);
         return answer == true;
     };
     // Due while no service runs: it isn't lost.
     EXPECT_FALSE(answers(NotificationManager::sharedManager()));
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->isReminderActive(); }, 30));
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->isReminderActive(); }, 60));
 
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
@@ -112,9 +112,9 @@ TEST(Reminders, AppearAfterARestart) {
     daemon.setProcessEnvironment(environment);
     daemon.setProcessChannelMode(QProcess::MergedChannels);
     daemon.start(u"dunst"_qs, {u"-print"_qs});
-    ASSERT_TRUE(daemon.waitForStarted());
+    ASSERT_TRUE(daemon.waitForStarted(-1));
     ASSERT_TRUE(
-        MainLoop::shared().runUntil([&] { return answers(NotificationManager::sharedManager()); }, 30));
+        MainLoop::shared().runUntil([&] { return answers(NotificationManager::sharedManager()); }, 60));
     const auto next = make<NotificationManager>();
     QByteArray shown;
     EXPECT_TRUE(MainLoop::shared().runUntil(

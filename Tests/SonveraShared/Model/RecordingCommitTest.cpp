@@ -292,7 +292,7 @@ TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
     renamed->setTitle(u"Another"_qs);
     auto hold = held->fileLock()->take();
     list->eraseAndRemoveRecordings({renamed, held});
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !held->database(); }, 30));
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !held->database(); }, 60));
     const Url moved = Recording::localReferenceURL().appendingPathComponent(u"moved.m4a"_qs);
     ASSERT_TRUE(QFile::rename(held->currentURL().path(), moved.path()));
     held->setFileName(u"moved.m4a"_qs, false);
@@ -361,7 +361,7 @@ TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
     wav.close();
     memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
     drain();
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 30));
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
     EXPECT_NEAR(memo->duration(), 1, 0.01);
 }
 

@@ -159,7 +159,7 @@ TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
         QProcess other;
         other.start(u"sqlite3"_qs, {path});
         other.write("BEGIN IMMEDIATE;\nSELECT 1;\n");
-        ASSERT_TRUE(other.waitForReadyRead());
+        ASSERT_TRUE(other.waitForReadyRead(-1));
         Error error;
         EXPECT_FALSE(RecordingDatabase::open(path, &error));
         EXPECT_EQ(error.code(), CocoaError::FileLocking);

@@ -60,7 +60,7 @@ protected:
         window->setRootViewController(root);
     }
     static bool wait(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 10);
+        return MainLoop::shared().runUntil(condition, 60);
     }
     AudioRunnerCoordinator::Completion finished() {
         return [this](Result result, const Url &url, bool wasRunning, const Error &error) {

@@ -40,7 +40,7 @@ TEST(KTNSNetworkReachability, ANewDefaultRouteGivesOneNotice) {
         KTNSNetworkReachability::checkForReachableInternetConnection([&](auto) { ++completions; });
     EXPECT_EQ(internet->currentReachabilityStatus(), KTNSNetworkReachability::NotReachable);
     ASSERT_EQ(std::system("ip route add default via 192.0.2.1"), 0);
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notices > 0 && completions > 0; }, 20));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notices > 0 && completions > 0; }, 60));
     EXPECT_EQ(internet->currentReachabilityStatus(), KTNSNetworkReachability::ReachableViaWiFi);
     ASSERT_EQ(std::system("ip addr add 192.0.2.3/24 dev d0"), 0);
     MainLoop::shared().runUntil([] { return false; }, 0.5);

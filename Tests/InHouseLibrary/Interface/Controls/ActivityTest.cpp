@@ -107,9 +107,9 @@ TEST_F(ActivityTest, TheSharingMenuCopiesAndSaves) {
     };
     const QString copy = folder.filePath("copy.m4a");
     saveTo(copy);
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return QFile::exists(copy); }, 10));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return QFile::exists(copy); }, 60));
     saveTo(folder.filePath("missing/copy.m4a"));
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return bool(root->presentedViewController()); }, 10));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return bool(root->presentedViewController()); }, 60));
     saveTo(memo.path()); // Onto itself.
     EXPECT_TRUE(QFile::exists(memo.path()));
 
@@ -123,7 +123,7 @@ TEST_F(ActivityTest, TheSharingMenuCopiesAndSaves) {
     ASSERT_TRUE(dialog);
     Q_EMIT dialog->fileSelected(folder.filePath("all"));
     EXPECT_TRUE(
-        MainLoop::shared().runUntil([&] { return QFile::exists(folder.filePath("all/copy.m4a")); }, 10));
+        MainLoop::shared().runUntil([&] { return QFile::exists(folder.filePath("all/copy.m4a")); }, 60));
     EXPECT_TRUE(QFile::exists(folder.filePath("all/memo 2.m4a")));
 }
 

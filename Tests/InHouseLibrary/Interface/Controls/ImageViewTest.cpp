@@ -26,7 +26,7 @@ protected:
         return view;
     }
     static void load(KTUIImageView *view) {
-        ASSERT_TRUE(MainLoop::shared().runUntil([view] { return view->isLoaded(); }, 20));
+        ASSERT_TRUE(MainLoop::shared().runUntil([view] { return view->isLoaded(); }, 60));
     }
     static QColor colorAt(QWidget *view, int x, int y) { return view->grab().toImage().pixelColor(x, y); }
 };

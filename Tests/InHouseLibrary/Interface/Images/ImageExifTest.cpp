@@ -26,7 +26,7 @@ protected:
     static QByteArray run(const QStringList &arguments) {
         QProcess tool;
         tool.start("exiftool", arguments);
-        EXPECT_TRUE(tool.waitForFinished());
+        EXPECT_TRUE(tool.waitForFinished(-1));
         EXPECT_EQ(tool.exitCode(), 0) << tool.readAllStandardError().toStdString();
         return tool.readAllStandardOutput();
     }

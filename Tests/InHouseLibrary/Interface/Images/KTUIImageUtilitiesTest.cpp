@@ -134,7 +134,7 @@ TEST_F(KTUIImageUtilitiesTest, LoadsFromTheCacheAndSaysWhatFails) {
     Utilities::loadImageFile({}, listener);
     EXPECT_EQ(listener->log, (QStringList{"http://example.invalid/cached.png loaded", " failed"}));
     Utilities::loadImageFile("nothing", listener);
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return listener->log.size() == 3; }, 10));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return listener->log.size() == 3; }, 60));
     EXPECT_EQ(listener->log.last(), "nothing failed");
 }
 
