@@ -151,11 +151,21 @@ QVariant RecordingAudioManager::valueForKey(const QString &key) const {
 // Loading
 
 void RecordingAudioManager::setRecording(const Recording::Pointer &recording, Mode mode) {
+    changeRecording(recording, mode, false);
+}
+
+void RecordingAudioManager::setPreviewedRecording(const Recording::Pointer &recording) {
+    changeRecording(recording, PlayingMode, true);
+}
+
+void RecordingAudioManager::changeRecording(
+    const Recording::Pointer &recording, Mode mode, bool isPreviewing) {
     audioLogger()->info(
         "Audio Manager: Setting recording %@", recording ? recording->title() : QString(u"-"_qs));
     stop();
     if (m_recording)
         m_recording->commit();
+    m_isPreviewing = isPreviewing;
     const ChangeScope scope(this, recordingKey);
     if (recording != m_recording) {
         m_recording = recording;

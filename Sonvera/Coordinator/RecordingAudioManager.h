@@ -59,6 +59,10 @@ public:
     /// Stops, saves the memo so far, and stands at the new one's end for recording, at its start for playing.
     /// The same memo keeps its position.
     void setRecording(const Recording::Pointer &recording, Mode mode = PlayingMode);
+    /// Loads a memo for a screen that edits it and plays parts of it. Until something else is loaded, nothing
+    /// follows at its end, and who shows what is loaded keeps showing what was there before.
+    void setPreviewedRecording(const Recording::Pointer &recording);
+    bool isPreviewing() const { return m_isPreviewing; }
     Mode mode() const { return m_mode; }
     /// Stops and loads the memo anew, also where the mode stays. The speed is 1 again, and `inserting` false.
     void setMode(Mode mode);
@@ -159,6 +163,7 @@ private:
     class RemoteControl;
     class Load;
 
+    void changeRecording(const Recording::Pointer &recording, Mode mode, bool isPreviewing);
     void load();
     /// Whatever the main thread waits for next, it isn't a file that nobody wants any more.
     void dropLoad();
@@ -215,7 +220,7 @@ private:
     BookmarkList::Pointer m_bookmarks;
     Mode m_mode = PlayingMode;
     ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;
-    bool m_isRunning = false;
+    bool m_isRunning = false, m_isPreviewing = false;
     /// While nothing runs.
     double m_position = 0;
     /// Since the last start.

@@ -78,7 +78,7 @@ void RecordingAudioManager::playerDidStop() {
 }
 
 void RecordingAudioManager::performActionForItemEnd() {
-    switch (m_actionAtPlaybackEnd) {
+    switch (m_isPreviewing ? DoNothing : m_actionAtPlaybackEnd) {
     case RepeatMemo:
         start();
         break;
@@ -141,7 +141,7 @@ bool RecordingAudioManager::skipToNextRecording() {
 }
 
 bool RecordingAudioManager::skipToRecording(qint64 distance) {
-    if (!m_recordingList)
+    if (!m_recordingList || m_isPreviewing)
         return false;
     const qint64 count = m_recordingList->count();
     qint64 index = distance > 0 ? -1 : count;

@@ -88,7 +88,7 @@ void AdvancedMergeRecordingsViewController::updateButtons() {
     enable(m_splitItem, m_chosen && m_chosen->canBeSplitAt(m_chosen->position));
     for (const auto &item : {m_doubleItem, m_previousItem, m_nextItem})
         enable(item, m_chosen != nullptr);
-    const bool isRunning = m_isPlaying && m_coordinator->isRunning();
+    const bool isRunning = m_isPlaying && m_preview->isRunning();
     const QString icon = isRunning ? u"pause-fill"_qs : u"play-fill"_qs;
     if (m_playItem->icon() == icon)
         return;
@@ -329,13 +329,11 @@ void AdvancedMergeRecordingsViewController::choose(const RecordingPortion::Point
     if (auto *cell = cellOf(m_chosen))
         cell->setPlayControls(false);
     m_chosen = portion;
-    if (portion) {
+    if (portion)
         portion->position = portion->start;
-        if (m_preview) {
-            m_preview->load(portion->recording);
-            m_coordinator->setPosition(portion->position);
-        }
-    }
+    if (m_preview)
+        m_preview->load(portion ? portion->recording : nullptr);
+    setPosition();
     if (auto *cell = cellOf(portion)) {
         cell->showPortion();
         cell->setPlayControls(true);
@@ -344,7 +342,7 @@ void AdvancedMergeRecordingsViewController::choose(const RecordingPortion::Point
 }
 
 void AdvancedMergeRecordingsViewController::playAction() {
-    if (m_isPlaying && (m_coordinator->isRunning() || !m_coordinator->isReadyToStart()))
+    if (m_isPlaying && (m_preview->isRunning() || !m_coordinator->isReadyToStart()))
         return pause();
     if (!m_chosen || m_chosen->isEmpty())
         return playNext();
@@ -354,6 +352,8 @@ void AdvancedMergeRecordingsViewController::playAction() {
 }
 
 void AdvancedMergeRecordingsViewController::play() {
+    if (!m_preview->load(m_chosen->recording))
+        return;
     m_isPlaying = true;
     setPosition();
     m_coordinator->start();
@@ -363,7 +363,7 @@ void AdvancedMergeRecordingsViewController::pause() {
     m_isPlaying = false;
     m_end.invalidate();
     if (m_preview)
-        m_coordinator->pause();
+        m_preview->pause();
     updateButtons();
 }
 
@@ -387,12 +387,12 @@ void AdvancedMergeRecordingsViewController::portionDidChange(RecordingSelectionT
 
 void AdvancedMergeRecordingsViewController::setPosition() {
     m_move.invalidate();
-    if (m_chosen && m_preview)
+    if (m_chosen && m_preview && m_preview->isLoaded(m_chosen->recording))
         m_coordinator->setPosition(m_chosen->position);
 }
 
 void AdvancedMergeRecordingsViewController::positionDidChange() {
-    if (!m_isPlaying || !m_coordinator->isRunning() || m_move.isValid())
+    if (!m_isPlaying || !m_preview->isRunning() || m_move.isValid())
         return;
     const double position = m_coordinator->position();
     m_chosen->position = std::clamp(position, m_chosen->start, m_chosen->end);
@@ -405,10 +405,14 @@ void AdvancedMergeRecordingsViewController::positionDidChange() {
 }
 
 void AdvancedMergeRecordingsViewController::runningDidChange() {
+    const bool isLoaded = m_chosen && m_preview->isLoaded(m_chosen->recording);
+    // Media keys start it, too.
+    if (isLoaded && m_coordinator->isRunning())
+        m_isPlaying = true;
     updateButtons();
-    if (!m_isPlaying || m_coordinator->isRunning())
+    if (!m_isPlaying || m_preview->isRunning())
         return;
-    if (m_coordinator->position() >= m_chosen->end - AboutAtEnd)
+    if (isLoaded && m_coordinator->position() >= m_chosen->end - AboutAtEnd)
         m_end = MainLoop::shared().after(0, [this] { playNext(); });
     else
         // Somebody else has paused it.

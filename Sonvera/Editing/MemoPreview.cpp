@@ -1,42 +1,45 @@
 #include "Sonvera/Editing/MemoPreview.h"
 
+#include "Sonvera/Navigation/RootScreens.h"
+
 MemoPreview::MemoPreview(const RecordingAudioManager::Pointer &coordinator)
     : m_coordinator(coordinator)
-    , m_actionAtEnd(coordinator->actionAtPlaybackEnd())
     , m_recording(coordinator->recording())
-    , m_mode(coordinator->mode()) {
+    , m_mode(coordinator->mode())
+    , m_speed(coordinator->speedMultiplier()) {
     coordinator->stop();
     m_position = coordinator->position();
-    coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
-    if (m_recording)
-        m_lastPositions.insert(m_recording, m_recording->lastPosition());
+    coordinator->setPreviewedRecording(nullptr);
 }
 
 MemoPreview::~MemoPreview() {
-    m_coordinator->stop();
-    const auto before = m_recording && !m_recording->isDeleted() ? m_recording : nullptr;
-    if (m_coordinator->recording() != before || m_coordinator->mode() != m_mode)
-        m_coordinator->setRecording(before, m_mode);
-    if (before)
-        m_coordinator->setPosition(m_position);
-    m_coordinator->setActionAtPlaybackEnd(m_actionAtEnd);
-    for (auto heard = m_lastPositions.cbegin(); heard != m_lastPositions.cend(); ++heard) {
-        if (heard.key()->isDeleted() || heard.key()->lastPosition() == heard.value())
-            continue;
-        heard.key()->setLastPosition(heard.value());
-        heard.key()->commit();
+    if (!m_coordinator->isPreviewing())
+        return;
+    if (m_recording && m_recording->isDeleted()) {
+        m_coordinator->setRecording(nullptr);
+        if (auto *screens = RootScreens::shared())
+            screens->dismissPresentedRecording();
+        return;
     }
+    m_coordinator->setRecording(m_recording, m_mode);
+    m_coordinator->setPosition(m_position);
+    m_coordinator->setSpeedMultiplier(m_speed);
 }
 
 bool MemoPreview::isLoaded(const Recording::Pointer &recording) const {
-    return m_coordinator->recording() == recording &&
-           m_coordinator->mode() == RecordingAudioManager::PlayingMode;
+    return m_coordinator->isPreviewing() && m_coordinator->recording() == recording;
 }
 
-void MemoPreview::load(const Recording::Pointer &recording) {
+bool MemoPreview::load(const Recording::Pointer &recording) {
     if (isLoaded(recording))
-        return;
-    if (!m_lastPositions.contains(recording))
-        m_lastPositions.insert(recording, recording->lastPosition());
-    m_coordinator->setRecording(recording);
+        return true;
+    if (m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode)
+        return false;
+    m_coordinator->setPreviewedRecording(recording);
+    return true;
+}
+
+void MemoPreview::pause() {
+    if (m_coordinator->isPreviewing())
+        m_coordinator->pause();
 }

@@ -2,9 +2,9 @@
 
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
-/// Borrows the coordinator to play memos while they are being edited. Nothing follows at a memo's end
-/// meanwhile. With this object's end, all is as it was before: the loaded memo with its position, and where
-/// the user has stopped listening to the others.
+/// Borrows the coordinator to play memos while they are being edited. With this object's end, what was loaded
+/// before is back, as it was. Whoever loads another memo meanwhile, such as to record, has the coordinator
+/// from then on.
 class MemoPreview {
 public:
     /// Stops what runs.
@@ -14,14 +14,15 @@ public:
     MemoPreview &operator=(const MemoPreview &) = delete;
 
     bool isLoaded(const Recording::Pointer &recording) const;
-    /// Does nothing for the loaded one, which may go on playing.
-    void load(const Recording::Pointer &recording);
+    /// Does nothing for the loaded one, which may go on playing. False while a memo is open for recording.
+    bool load(const Recording::Pointer &recording);
+    bool isRunning() const { return m_coordinator->isPreviewing() && m_coordinator->isRunning(); }
+    void pause();
 
 private:
     const RecordingAudioManager::Pointer m_coordinator;
-    const RecordingAudioManager::ActionAtPlaybackEnd m_actionAtEnd;
     const Recording::Pointer m_recording;
     const RecordingAudioManager::Mode m_mode;
+    const double m_speed;
     double m_position = 0;
-    QHash<Recording::Pointer, double> m_lastPositions;
 };

@@ -299,7 +299,9 @@ void RefactorRecordingViewController::doneAction() {
 void RefactorRecordingViewController::convert(bool replaces) {
     const Conversion conversion = this->conversion();
     const auto list = m_coordinator->recordingList();
-    m_coordinator->stop();
+    // A recording that was begun meanwhile goes on.
+    if (m_coordinator->mode() == RecordingAudioManager::PlayingMode)
+        m_coordinator->stop();
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
         if (!(replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list)))
@@ -328,7 +330,7 @@ void RefactorRecordingViewController::viewWillDisappear(Departure departure, boo
     KTUITableViewOrientable::viewWillDisappear(departure, animated);
     if (!m_preview)
         return;
-    m_coordinator->stop();
+    m_preview->pause();
     if (departure == Departure::Covered)
         return;
     m_ticks.invalidate();
@@ -345,7 +347,7 @@ void RefactorRecordingViewController::portionDidChange() {
     else
         play->setRange(0, portion->maximumValue());
     m_portion->placePlaySlider(isExtracting());
-    if (m_coordinator->isRunning())
+    if (isPlaying())
         playSliderDidMove();
     showEstimates();
 }
@@ -361,7 +363,7 @@ void RefactorRecordingViewController::moveEdge(bool isForward) {
         portion->setRightValue(moved);
     else
         portion->setLeftValue(moved);
-    if (m_coordinator->isRunning())
+    if (isPlaying())
         return;
     m_announcement = MainLoop::shared().after(AnnouncementDelay, [portion, isRight] {
         Accessibility::announce(
@@ -370,10 +372,10 @@ void RefactorRecordingViewController::moveEdge(bool isForward) {
 }
 
 void RefactorRecordingViewController::togglePreview() {
-    if (m_coordinator->isRunning()) {
-        m_coordinator->pause();
+    if (isPlaying())
+        return m_preview->pause();
+    if (!m_preview->load(single()))
         return;
-    }
     portionDidChange();
     auto *play = m_portion->playSlider();
     play->setValue(play->minimumValue());
@@ -383,7 +385,7 @@ void RefactorRecordingViewController::togglePreview() {
 }
 
 void RefactorRecordingViewController::runningDidChange() {
-    const bool isRunning = m_coordinator->isRunning();
+    const bool isRunning = isPlaying();
     m_portion->playSlider()->setVisible(isRunning);
     m_portion->playButton()->setSelected(isRunning);
     m_portion->playButton()->setAccessibleName(
@@ -395,12 +397,14 @@ void RefactorRecordingViewController::runningDidChange() {
 }
 
 void RefactorRecordingViewController::followPosition() {
+    if (!m_preview->isLoaded(single()))
+        return;
     const auto *portion = m_portion->portionSlider();
     const double position = m_coordinator->position();
-    m_portion->playSlider()->setValue(position, m_coordinator->isRunning() ? TickInterval : 0);
+    m_portion->playSlider()->setValue(position, isPlaying() ? TickInterval : 0);
     if (isExtracting()) {
-        if (position >= portion->rightValue() && m_coordinator->isRunning())
-            m_coordinator->pause();
+        if (position >= portion->rightValue() && isPlaying())
+            m_preview->pause();
     } else if (position >= portion->leftValue() && position < portion->rightValue() - AlmostSkipped) {
         m_coordinator->setPosition(portion->rightValue());
     }
@@ -408,5 +412,6 @@ void RefactorRecordingViewController::followPosition() {
 
 void RefactorRecordingViewController::playSliderDidMove() {
     m_move.invalidate();
-    m_coordinator->setPosition(m_portion->playSlider()->value());
+    if (m_preview->isLoaded(single()))
+        m_coordinator->setPosition(m_portion->playSlider()->value());
 }

@@ -83,6 +83,7 @@ private:
     // The preview
     void portionDidChange();
     void moveEdge(bool isForward);
+    bool isPlaying() const { return m_preview && m_preview->isRunning(); }
     void togglePreview();
     void runningDidChange();
     void followPosition();

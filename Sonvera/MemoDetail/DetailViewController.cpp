@@ -127,6 +127,8 @@ void DetailViewController::setRecording(const Recording::Pointer &recording, Mod
 // Following the coordinator
 
 void DetailViewController::follow() {
+    if (m_coordinator->isPreviewing())
+        return;
     const auto &recording = m_coordinator->recording();
     const bool isOpen = recording && m_coordinator->mode() == Mode::RecordingMode;
     const bool isOther = recording != m_recording;
@@ -171,7 +173,7 @@ void DetailViewController::beginFollowing() {
 void DetailViewController::recordingDidChange() {
     updateToolbar();
     // Its file has gone, or it was deleted from elsewhere.
-    if (m_recording && m_recording->isDeleted() && !isEditing())
+    if (m_recording && m_recording->isDeleted() && !isEditing() && !m_coordinator->isPreviewing())
         dismissRecording();
 }
 
@@ -183,7 +185,8 @@ void DetailViewController::dismissRecording() {
 
 void DetailViewController::keepPosition() {
     if (m_recording && m_recording == m_coordinator->recording() &&
-        m_coordinator->mode() == Mode::PlayingMode && !m_coordinator->isRunning())
+        m_coordinator->mode() == Mode::PlayingMode && !m_coordinator->isRunning() &&
+        !m_coordinator->isPreviewing())
         m_recording->setLastPosition(m_coordinator->position());
 }
 

@@ -160,6 +160,8 @@ bool FileListViewController::isRecording() const {
 }
 
 void FileListViewController::coordinatorDidChange() {
+    if (!m_coordinator->isPreviewing())
+        m_loaded = m_coordinator->recording();
     const bool isRecording = this->isRecording();
     navigationItem()->setRed(isRecording);
     m_roundButton->setEnabled(!isRecording);
@@ -172,7 +174,7 @@ void FileListViewController::coordinatorDidChange() {
 }
 
 void FileListViewController::showRole(MemoCell *cell) const {
-    const bool isLoaded = cell->recording() && cell->recording() == m_coordinator->recording();
+    const bool isLoaded = cell->recording() && cell->recording() == m_loaded;
     if (isLoaded && isRecording()) {
         cell->setRecordedSeconds(m_coordinator->duration());
         cell->setRole(MemoCell::Role::Recording);

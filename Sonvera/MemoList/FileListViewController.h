@@ -54,6 +54,8 @@ private:
 
     RecordingList::Pointer m_list;
     RecordingAudioManager::Pointer m_coordinator;
+    /// The memo that is marked.
+    Recording::Pointer m_loaded;
     std::shared_ptr<SearchWithFilterController> m_search;
     std::shared_ptr<BarButtonItem> m_convertItem, m_mergeItem, m_deleteItem;
     QPointer<RoundButton> m_roundButton;

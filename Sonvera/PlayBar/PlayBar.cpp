@@ -99,6 +99,8 @@ void PlayBar::showNeighbours() {
 }
 
 void PlayBar::followMemo() {
+    if (m_coordinator->isPreviewing())
+        return;
     m_durationObservation.end();
     // It may be found out only after the memo is here, on any thread.
     if (const auto &memo = m_coordinator->recording())
@@ -117,6 +119,8 @@ bool PlayBar::isTaking() const {
 }
 
 void PlayBar::showState() {
+    if (m_coordinator->isPreviewing())
+        return;
     const bool hasMemo = m_coordinator->recording() != nullptr;
     const bool isRecording = m_coordinator->mode() == RecordingAudioManager::RecordingMode && hasMemo;
     const bool isRunning = m_coordinator->isRunning();
@@ -137,6 +141,8 @@ void PlayBar::showState() {
 }
 
 void PlayBar::showPosition() {
+    if (m_coordinator->isPreviewing())
+        return;
     m_slider->showPosition();
     m_speed->showSpeed();
     const bool canSkip = m_coordinator->recording() && !isTaking() && m_coordinator->duration() > 0;

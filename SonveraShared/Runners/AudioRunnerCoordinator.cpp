@@ -15,6 +15,12 @@
 namespace {
 constexpr double MetersInterval = 0.1;
 constexpr int ProgressUnits = 100, RenamingUnits = 10;
+
+/// A file that has gone needn't be moved or removed any more. One that is out of reach may still be there.
+void forgetMissing(Error &error) {
+    if (error.is(CocoaErrorDomain, CocoaError::FileNoSuchFile))
+        error = {};
+}
 } // namespace
 
 /// One writing of the file: what is to be written, and what has come of it.
@@ -370,8 +376,8 @@ void AudioRunnerCoordinator::deleteAudioFile() {
     ++m_opening;
     fileOperationQueue()->async([self = sharedFrom(this), url = m_fileURL] {
         Error error;
-        if (FileManager::defaultManager().fileExists(url.path()))
-            FileManager::defaultManager().removeItem(url.path(), &error);
+        FileManager::defaultManager().removeItem(url.path(), &error);
+        forgetMissing(error);
         MainLoop::shared().post([self, error] {
             if (error) {
                 self->showError(error);
@@ -446,9 +452,9 @@ Url AudioRunnerCoordinator::placeForTitle(const Save &save) {
 
 void AudioRunnerCoordinator::moveAndWrite(Save &save) {
     if (save.target.path() != save.url.path()) {
-        save.wasRenamed =
-            !FileManager::defaultManager().fileExists(save.url.path()) ||
-            FileManager::defaultManager().moveItem(save.url.path(), save.target.path(), &save.error);
+        FileManager::defaultManager().moveItem(save.url.path(), save.target.path(), &save.error);
+        forgetMissing(save.error);
+        save.wasRenamed = !save.error;
         if (save.wasRenamed)
             save.url = save.target;
     }

@@ -4,6 +4,9 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Sonvera/Editing/PlaySlider.h"
+#include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/PlayBar/OverlayViewController.h"
+#include "Sonvera/PlayBar/PlayBarSliderView.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -102,9 +105,22 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
     load(other, RecordingAudioManager::PlayingMode);
     coordinator->setPosition(1.2);
     coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
+    coordinator->setSpeedMultiplier(1.5);
     second->setLastPosition(0.7);
+    const auto detail = make<DetailViewController>(coordinator);
+    const auto beneath = make<OverlayViewController>(detail, coordinator);
+    hands.window->setRootViewController(beneath);
+    const auto *slider = find<PlayBarSliderView>();
+    ASSERT_TRUE(slider);
+    const auto expectBeneath = [&] {
+        EXPECT_EQ(detail->recording(), other);
+        EXPECT_EQ(slider->value(), 1.2);
+        EXPECT_EQ(slider->marks(), other->bookmarks());
+    };
 
-    show({first, second});
+    screen = AdvancedMergeRecordingsViewController::presentFromViewController(
+        beneath, {first, second}, coordinator);
+    settle();
     choose(0);
     cell(0)->timeSelectionSlider()->rightElement()->adjustTo(1);
     ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
@@ -114,10 +130,16 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
         const QString title = coordinator->recording() ? coordinator->recording()->title() : QString();
         if (coordinator->isRunning() && (heard.isEmpty() || heard.last() != title))
             heard << title;
+        expectBeneath();
     });
     for (int i = 0; i < 100 && !(heard.size() > 1 && !coordinator->isRunning()); ++i) {
         wait([&] { return coordinator->isReadyToStart(); });
         MainLoop::shared().advance(0.1);
+        // As media keys do.
+        if (i == 2)
+            coordinator->pause();
+        if (i == 4)
+            coordinator->start();
     }
     advance(1);
     EXPECT_EQ(heard, (QStringList{u"First"_qs, u"Second"_qs}));
@@ -127,10 +149,26 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
     press(u"Cancel"_qs);
     EXPECT_EQ(coordinator->recording(), other);
     EXPECT_EQ(coordinator->position(), 1.2);
+    EXPECT_EQ(coordinator->speedMultiplier(), 1.5);
+    expectBeneath();
     EXPECT_EQ(coordinator->actionAtPlaybackEnd(), RecordingAudioManager::PlayNextMemo);
     EXPECT_EQ(second->lastPosition(), 0.7);
     finishWork();
     EXPECT_EQ(list->count(), 3);
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, LeavesARecordingAloneThatBeginsMeanwhile) {
+    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 2), take = newMemo(u"Take"_qs);
+    show({memo});
+    choose(0);
+    press(u"Play"_qs);
+    load(take, RecordingAudioManager::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    press(u"Play"_qs);
+    press(u"Cancel"_qs);
+    EXPECT_EQ(coordinator->recording(), take);
+    EXPECT_TRUE(coordinator->isRunning());
+    coordinator->pause();
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSound) {

@@ -12,6 +12,7 @@
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 
 using Result = AudioRunnerCoordinator::Result;
@@ -246,6 +247,21 @@ TEST_F(AudioRunnerCoordinatorTest, DeletesTheFile) {
         EXPECT_FALSE(QFile::exists(coordinator->fileURL().path()));
         settle();
     }
+}
+
+TEST_F(AudioRunnerCoordinatorTest, AFileOutOfReachIsNotDeleted) {
+    const QString place = folder.filePath(u"Disk"_qs), elsewhere = folder.filePath(u"Elsewhere"_qs);
+    ASSERT_TRUE(QDir().mkdir(place));
+    const auto coordinator = play(u"Disk/Memo.wav"_qs);
+    QFile::rename(place, elsewhere);
+    QFile::link(place, place);
+    screen->delegate->deleteAudioFile();
+    ASSERT_TRUE(wait([&] { return !screen->errors.isEmpty(); }));
+    EXPECT_TRUE(coordinator->isRunning());
+    coordinator->stopCoordinator();
+    ASSERT_TRUE(wait([&] { return !results.isEmpty(); }));
+    EXPECT_EQ(results, QList<Result>{Result::Unchanged});
+    EXPECT_TRUE(QFile::exists(elsewhere + u"/Memo.wav"_qs));
 }
 
 TEST_F(AudioRunnerCoordinatorTest, GoesOnAfterAnInterruptionThatSaysSo) {
