@@ -182,6 +182,7 @@ void AdvancedMergeRecordingsViewController::insertPortion(
     const RecordingPortion::Pointer &portion, qsizetype index) {
     m_portions.insert(index, portion);
     tableView()->insertRows({{0, int(index)}});
+    tableView()->scrollToRow({0, int(index)}, TableView::Scroll::Nearest);
     updateButtons();
 }
 
@@ -372,8 +373,11 @@ void AdvancedMergeRecordingsViewController::playNext() {
         [](const RecordingPortion::Pointer &portion) { return !portion->isEmpty(); });
     if (next == m_portions.end())
         return choose(nullptr);
+    const bool follows = !m_chosen || cellOf(m_chosen);
     choose(*next, m_isPlaying);
     play();
+    if (follows)
+        tableView()->scrollToRow({0, int(next - m_portions.begin())}, TableView::Scroll::Nearest);
 }
 
 void AdvancedMergeRecordingsViewController::portionDidChange(RecordingSelectionTableViewCell::Change change) {

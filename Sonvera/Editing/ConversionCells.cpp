@@ -68,9 +68,10 @@ void PortionCell::layoutContent(const QRect &content) {
             {left, content.top() + (content.height() - height) / 2, width, height});
     };
     m_playButton->setGeometry(place(content.left() - beside, button.width(), button.height()));
-    const int left = content.left() + PlayDiameter + Theme::CardMargin / 2;
+    constexpr int ring = KTUISelectionSlider::RingRoom;
+    const int left = content.left() + PlayDiameter + Theme::CardMargin / 2 - ring;
     m_portionSlider->setGeometry(
-        place(left, content.right() + 1 - left, m_portionSlider->sizeHint().height()));
+        place(left, content.right() + 1 + ring - left, m_portionSlider->sizeHint().height()));
     m_playSlider->place(m_isInPortion);
 }
 

@@ -107,7 +107,9 @@ void RecordingSelectionTableViewCell::prepareForReuse() {
 }
 
 void RecordingSelectionTableViewCell::layoutContent(const QRect &content) {
-    m_selectionSlider->setGeometry(content.left(), SliderTop, content.width(), SliderHeight);
+    constexpr int beside = KTUISelectionSlider::RingRoom;
+    m_selectionSlider->setGeometry(
+        content.left() - beside, SliderTop, content.width() + 2 * beside, SliderHeight);
     placePlaySlider();
 }
 

@@ -13,8 +13,6 @@
 
 namespace {
 constexpr double HandleWidth = 20, RangeHeight = 22, RangeRadius = 7, TrackHeight = 4;
-// The focus ring reaches so far beyond a handle.
-constexpr int RingRoom = 4;
 
 QColor onAccent(float opacity) {
     QColor color = Theme::color(Theme::Color::OnAccent);
@@ -90,7 +88,8 @@ void KTUIAdjustableAccessibilityElement::paintEvent(QPaintEvent *) {
     if (!(state() & Focused))
         return;
     QPainter painter(this);
-    drawFocusRing(painter, QRectF(rect()).adjusted(RingRoom, RingRoom, -RingRoom, -RingRoom), RangeRadius,
+    constexpr int room = KTUISelectionSlider::RingRoom;
+    drawFocusRing(painter, QRectF(rect()).adjusted(room, room, -room, -room), RangeRadius,
         m_slider->isOnAccent() ? Theme::Color::OnAccent : Theme::Color::Accent);
 }
 
@@ -184,8 +183,8 @@ double KTUISelectionSlider::handlesWidth() const {
 }
 
 QRectF KTUISelectionSlider::trackRect(const QRectF &bounds) const {
-    const double left = m_minimumImage.size().width() + HandleWidth;
-    const double right = m_maximumImage.size().width() + HandleWidth;
+    const double left = m_minimumImage.size().width() + RingRoom + HandleWidth;
+    const double right = m_maximumImage.size().width() + RingRoom + HandleWidth;
     return {bounds.left() + left, bounds.center().y() - TrackHeight / 2,
         std::max(0.0, bounds.width() - left - right), TrackHeight};
 }

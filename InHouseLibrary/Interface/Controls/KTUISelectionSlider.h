@@ -33,6 +33,9 @@ private:
 /// ValueChanged comes also when code sets a value.
 class KTUISelectionSlider : public Control {
 public:
+    /// Beside the handles, for their focus rings.
+    static constexpr int RingRoom = 4;
+
     explicit KTUISelectionSlider(QWidget *parent = nullptr);
     ~KTUISelectionSlider() override;
 

@@ -13,7 +13,7 @@ protected:
         slider->setRightValue(600);
         slider->setLeftValue(200);
         slider->setScrubbingEnabled(true);
-        slider->setGeometry(50, 300, 1040, 44); // One point for each second.
+        slider->setGeometry(46, 300, 1048, 44); // One point for each second.
         show(slider);
         slider->addHandler(Control::ValueChanged, [this] { ++changes; });
     }
@@ -72,7 +72,7 @@ TEST_F(SelectionSliderTest, ThePopupTellsWhatIsDraggedAndCancellingRestores) {
         settle();
         EXPECT_TRUE(popup->isVisible());
         EXPECT_EQ(popup->text(), text);
-        EXPECT_NEAR(popup->geometry().center().x(), slider->x() + x, 1);
+        EXPECT_NEAR(popup->geometry().center().x(), slider->x() + KTUISelectionSlider::RingRoom + x, 1);
         EXPECT_LT(popup->geometry().bottom(), slider->y() + 11);
         QTest::mouseMove(slider, place + QPoint(30, 0));
         slider->cancelTracking();
