@@ -261,7 +261,8 @@ void Recording::removeCutPictures(const QVariantList &formerBookmarks, const QSt
     const auto list = recordingList();
     if (pictures.isEmpty() || !list)
         return;
-    fileOperationQueue()->async([list, pictures] {
+    // The list is loaded there, too, so that it's complete.
+    RecordingList::listOperationQueue()->async([list, pictures] {
         const auto used = list->usedPictureFileNames();
         for (const QString &picture : pictures)
             if (used && !used->contains(picture))
