@@ -58,9 +58,12 @@ QDBusObjectPath trackOf(const NowPlaying &playing) {
 }
 
 QVariantMap metadataOf(const NowPlaying &playing) {
-    return {{u"mpris:trackid"_qs, QVariant::fromValue(trackOf(playing))},
+    QVariantMap metadata{{u"mpris:trackid"_qs, QVariant::fromValue(trackOf(playing))},
         {u"mpris:length"_qs, microseconds(playing.duration)}, {u"xesam:title"_qs, playing.title},
         {u"xesam:artist"_qs, QStringList{playing.artist}}};
+    if (!playing.picture.isEmpty())
+        metadata.insert(u"mpris:artUrl"_qs, playing.picture);
+    return metadata;
 }
 } // namespace
 
@@ -87,7 +90,7 @@ public:
         if (former->isSeekable != playing->isSeekable)
             changed.insert(u"CanSeek"_qs, playing->isSeekable);
         if (former->title != playing->title || former->identifier != playing->identifier ||
-            former->duration != playing->duration)
+            former->picture != playing->picture || former->duration != playing->duration)
             changed.insert(u"Metadata"_qs, metadataOf(*playing));
         if (!changed.isEmpty())
             send(propertiesInterface, u"PropertiesChanged"_qs, {playerInterface, changed, QStringList()});

@@ -10,6 +10,8 @@
 struct NowPlaying {
     QString title, artist;
     QString identifier;
+    /// The address of its picture, or empty.
+    QString picture;
     /// Seconds.
     double duration = 0;
     double rate = 1;

@@ -49,6 +49,8 @@ public:
     QList<Place> places;
     /// Seconds of the memo that were heard so far.
     double heard = 0;
+    /// How often the memo's sound has changed since.
+    int edits = 0;
 
     void take(const AudioBuffer &buffer) {
         const std::lock_guard lock(m_mutex);
@@ -140,45 +142,58 @@ bool LiveTranscription::isTranscribing(const Recording &recording) const {
 void LiveTranscription::recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
     const std::shared_ptr<Listener> &listener) {
     for (const auto &other : std::as_const(m_listeners))
-        if (other->recording == recording)
+        if (other->recording == recording) {
             other->places = placesAfter(edit, other->places);
+            ++other->edits;
+        }
     if (listener) {
         listener->places.append({listener->heard, edit.position, edit.insertedLength});
         listener->heard += edit.insertedLength;
     }
-    m_queue->async([recording, edit] { editTranscription(recording, edit); });
 }
 
 void LiveTranscription::didRecognize(
     const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result, const Error &error) {
-    m_listeners.removeAll(listener);
     listener->endAudio();
     const Recording::Pointer recording = listener->recording;
     const SVTranscription words = result.bestTranscription;
-    if (result.isFinal && !words.isEmpty() && !listener->places.isEmpty() && !recording->isDeleted()) {
-        m_queue->async([weak = weak_from_this(), recording, words, places = listener->places] {
-            Error unreadable;
-            SVTranscription transcription = recording->transcription(&unreadable);
-            // The new words can be had again from the sound; the old ones may have been edited.
-            if (unreadable && recording->transcriptionType() != 0)
-                return MainLoop::shared().post([weak, recording, unreadable] {
-                    if (const auto self = weak.lock())
-                        self->tellError(*recording, unreadable);
-                });
-            for (const Place &place : places)
-                transcription =
-                    transcriptionByReplacing(transcription, {place.position, place.length, place.length},
-                        wordsOf(words, place, &place == &places.last()));
-            recording->setTranscription(transcription);
-            recording->setTranscriptionType(recording->transcriptionType() <= 1 ? 1 : 3);
-            recording->commit();
-        });
-    }
+    if (result.isFinal && !words.isEmpty() && !listener->places.isEmpty() && !recording->isDeleted())
+        placeWords(listener, words);
+    else
+        m_listeners.removeAll(listener);
     if (listener->task && recording->transcriptionProgress() == listener->task->progress())
         recording->setTranscriptionProgress(nullptr);
     listener->task = nullptr;
     if (error && !error.is(CocoaErrorDomain, CocoaError::UserCancelled))
         tellError(*recording, error);
+}
+
+void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words) {
+    m_queue->async(
+        [weak = weak_from_this(), listener, words, places = listener->places, edits = listener->edits] {
+            Error unreadable;
+            SVTranscription transcription = listener->recording->transcription(&unreadable);
+            for (const Place &place : places)
+                transcription =
+                    transcriptionByReplacing(transcription, {place.position, place.length, place.length},
+                        wordsOf(words, place, &place == &places.last()));
+            MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription] {
+                const auto self = weak.lock();
+                if (!self)
+                    return;
+                // Its sound is elsewhere by now.
+                if (listener->edits != edits)
+                    return self->placeWords(listener, words);
+                self->m_listeners.removeAll(listener);
+                const auto &recording = listener->recording;
+                // The new words can be had again from the sound; the old ones may have been edited.
+                if (unreadable && recording->transcriptionType() != 0)
+                    return self->tellError(*recording, unreadable);
+                recording->setTranscription(transcription);
+                recording->setTranscriptionType(recording->transcriptionType() <= 1 ? 1 : 3);
+                recording->commit();
+            });
+        });
 }
 
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {

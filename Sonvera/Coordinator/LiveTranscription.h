@@ -6,8 +6,7 @@
 
 /// Transcribes what is being recorded, and puts the words where their sound is by the time they come.
 ///
-/// For the main thread. Every edit of a memo's sound goes through here, also while transcription is off: its
-/// transcript follows.
+/// For the main thread.
 class LiveTranscription : public std::enable_shared_from_this<LiveTranscription> {
 public:
     /// The sound that goes into one file, and its words.
@@ -30,13 +29,15 @@ public:
     static void endAudio(const std::shared_ptr<Listener> &listener);
     /// Whether words of the memo may still come.
     bool isTranscribing(const Recording &recording) const;
-    /// A take has been placed. The listener, if any, is the one of its file.
+    /// A take has been placed, and words that are still to come follow. The listener, if any, is the one of
+    /// its file.
     void recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
         const std::shared_ptr<Listener> &listener);
 
 private:
     void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,
         const Error &error);
+    void placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words);
     void tellError(const Recording &recording, const Error &error);
 
     const ErrorHandler m_errorHandler;

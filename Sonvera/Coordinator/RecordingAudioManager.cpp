@@ -321,6 +321,7 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
             return loaded;
         }
     }
+    loaded.expectation = TakeNotes::expectFirst(recording);
     loaded.writingURL = recording->coordinateWritingURLError(&loaded.error);
     if (!loaded.writingURL && !loaded.error)
         loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
@@ -507,6 +508,7 @@ void RecordingAudioManager::applicationWillTerminate() {
     m_loaded = {};
     if (m_recording)
         TakeNotes::finishEarlier(m_recording);
+    m_remoteControl->setNowPlaying({});
 }
 
 void RecordingAudioManager::settingsDidChange() {

@@ -150,6 +150,8 @@ private:
         std::optional<AudioAsset> asset;
         /// For the first take: the memo's own file. Others wait until it's let go.
         Url writingURL;
+        /// The note of that take.
+        std::shared_ptr<const void> expectation;
         Error error;
     };
     /// What the recorder writes, from the first take into it until it turns to another one.

@@ -171,8 +171,9 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
 
 bool RecordingAudioManager::record(Error *error) {
     const auto session = AudioSessionManager::sharedAudioSessionManager();
-    // From here on, a crash loses nothing.
+    // Soon, a crash loses nothing any more.
     TakeNotes::write(m_recording, m_file->take);
+    m_loaded.expectation.reset();
     const QScopeGuard guard([this] { m_recorderError = nullptr; });
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         Error problem;
@@ -306,10 +307,12 @@ void RecordingAudioManager::makeNextRecording(
             recording->setSampleRate(former->sampleRate());
             recording->setFileName(Recording::uniqueFileNameWithExtension(newFormat(), title), false);
             Error error;
+            // Until it has a note of its own.
+            const auto expectation = TakeNotes::expectFirst(recording);
             const Url url = recording->coordinateWritingURLError(&error);
             if (error)
                 audioLogger()->errorWithError(error);
-            MainLoop::shared().post([weak, former, recording, url, title, completion] {
+            MainLoop::shared().post([weak, former, recording, url, title, completion, expectation] {
                 const auto self = weak.lock();
                 if (self && self->m_recording == former)
                     completion(recording, url, title);

@@ -72,23 +72,10 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
             edit.removedLength = before - recording->playTimeTillFileDescriptionIndex(all);
         }
     }
-    recording->setDuration(recording->playTimeTillFileDescriptionIndex(std::numeric_limits<qint64>::max()));
-    return edit;
-}
-
-SVTranscription transcriptionByReplacing(
-    const SVTranscription &transcription, const RecordingEdit &edit, const SVTranscription &replacement) {
-    return transcription.subtranscriptionToTimestamp(edit.position)
-        .transcriptionByAppendingTranscription(replacement.subtranscriptionToTimestamp(edit.insertedLength))
-        .transcriptionByAppendingTranscription(
-            transcription.subtranscriptionFromTimestamp(edit.position + edit.removedLength));
-}
-
-void editTranscription(const Recording::Pointer &recording, const RecordingEdit &edit) {
-    if (edit.removedLength <= 0 && edit.insertedLength <= 0)
-        return;
-    const SVTranscription transcription = recording->transcription();
+    const double duration = recording->playTimeTillFileDescriptionIndex(std::numeric_limits<qint64>::max());
+    recording->setDuration(duration);
     // What is appended leaves the words as they are.
-    if (!transcription.isEmpty() && edit.position < transcription.duration())
-        recording->setTranscription(transcriptionByReplacing(transcription, edit, {}));
+    if (edit.removedLength > 0 || edit.position + edit.insertedLength < duration - Nothing)
+        recording->editTranscription(edit);
+    return edit;
 }

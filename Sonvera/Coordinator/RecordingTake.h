@@ -30,20 +30,9 @@ struct RecordingTake {
     double recordingDurationFor(double fileDuration) const;
 };
 
-/// What a change of a memo's sound did to its time: a stretch went, and another one came.
-struct RecordingEdit {
-    double position = 0, removedLength = 0, insertedLength = 0;
-};
-
 /// Gives the take its place in the memo, now that its file is that long: what it replaces goes, and bookmarks
-/// behind an insertion move. The caller does the same with the transcript. Any thread.
+/// behind an insertion move, as does the transcript. Any thread.
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration);
-
-/// Cuts what went out of the transcript, and leaves room for the words of what came. Not for the main thread.
-void editTranscription(const Recording::Pointer &recording, const RecordingEdit &edit);
-/// The transcript with other words for the stretch that came.
-SVTranscription transcriptionByReplacing(
-    const SVTranscription &transcription, const RecordingEdit &edit, const SVTranscription &replacement);
 
 /// Notes on disk which files are being recorded into, so that a crash loses nothing: the next start finishes
 /// these takes. All of it happens on a queue, in order. Any thread.
@@ -52,12 +41,16 @@ namespace TakeNotes {
 void write(const Recording::Pointer &recording, const RecordingTake &take);
 /// Saves the memo's row, then forgets the take, whose file is closed.
 void remove(const Recording::Pointer &recording, const RecordingTake &take);
+/// The same for a memo that was never recorded into, before its first take, for as long as the answer lives.
+/// Without sound, a crash then leaves nothing of it. Returns when it's saved; not for the main thread.
+std::shared_ptr<const void> expectFirst(const Recording::Pointer &recording);
 /// A memo's own file takes no bookmarks while it's recorded into. Until it does, they are kept beside it.
 void keepBookmarks(const Recording::Pointer &recording);
 /// Leaves a take whose file broke off to the calls below.
 void leave(const RecordingTake &take);
 // They repair the file, and give the take its place by what it holds.
-/// For all that a crash has left. Calls on the main thread, with the number of memos concerned.
+/// For all that a crash has left. New memos that got neither sound nor anything from the user are deleted.
+/// Calls on the main thread, with the number of memos that were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
 /// For one memo, on which nobody else works; also waits for all of the above. Not for the main thread.
 void finishEarlier(const Recording::Pointer &recording);

@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/MediaControls.h"
+#include "Sonvera/Coordinator/LockScreenPicture.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -10,8 +11,15 @@ class RecordingAudioManager::RemoteControl : public MediaControls::Target {
 public:
     explicit RemoteControl(RecordingAudioManager &manager)
         : m_manager(manager)
-        , m_controls(*this) {}
-    void setNowPlaying(const std::optional<NowPlaying> &playing) { m_controls.setNowPlaying(playing); }
+        , m_controls(*this)
+        , m_picture([this] { setNowPlaying(m_playing); }) {}
+    void setNowPlaying(const std::optional<NowPlaying> &playing) {
+        m_playing = playing;
+        m_picture.setNeeded(playing.has_value());
+        if (m_playing)
+            m_playing->picture = m_picture.address();
+        m_controls.setNowPlaying(m_playing);
+    }
     void positionDidJump() { m_controls.positionDidJump(); }
 
     void play() override {
@@ -56,5 +64,7 @@ private:
 
     RecordingAudioManager &m_manager;
     MediaControls m_controls;
+    std::optional<NowPlaying> m_playing;
+    LockScreenPicture m_picture;
     double m_lastPress = -1000;
 };

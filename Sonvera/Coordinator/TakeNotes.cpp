@@ -7,9 +7,13 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/AudioFiles/SoundWriter.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QDir>
+#include <QUuid>
 
 namespace {
 const std::shared_ptr<DispatchQueue> &queue() {
@@ -31,7 +35,15 @@ QSet<QString> &openTakes() {
     return identifiers;
 }
 
+/// Those that were left in this run of the program, by their identifiers: a full disk may not have taken
+/// their notes. The queue's own.
+QHash<QString, RecordingTake> &takesLeftNow() {
+    static QHash<QString, RecordingTake> takes;
+    return takes;
+}
+
 void forget(const RecordingTake &take) {
+    takesLeftNow().remove(take.identifier);
     FileManager::defaultManager().removeItem(pathOf(take));
 }
 
@@ -81,12 +93,12 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     return QFile(url.path()).open(QFile::ReadOnly) ? std::optional(0.0) : std::nullopt;
 }
 
-/// Those that have a note although nobody records them.
+/// Those that nobody records, and that are to be finished.
 QList<RecordingTake> leftTakes() {
-    QList<RecordingTake> takes;
+    QList<RecordingTake> takes = takesLeftNow().values();
     for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
         const QString identifier = name.chopped(6);
-        if (openTakes().contains(identifier))
+        if (openTakes().contains(identifier) || takesLeftNow().contains(identifier))
             continue;
         Error error;
         const QVariant note = PropertyList::readFile(folder() + u'/' + name, &error);
@@ -100,7 +112,28 @@ QList<RecordingTake> leftTakes() {
 
 /// A memo that has a row isn't saved while its database is closed.
 bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
-    return recording->primaryKey() == 0 || recording->commitRow(error);
+    return (recording->primaryKey() == 0 && !recording->database()) || recording->commitRow(error);
+}
+
+void writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
+    openTakes().insert(take.identifier);
+    Error error;
+    if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
+        !PropertyList::writeFile(dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) ||
+        !saveRow(recording, &error))
+        Recording::memosLogger()->errorWithError(error);
+}
+
+/// Whether nobody would miss the memo of that take. What can't be read now may be worth something.
+bool isWorthless(Recording &recording, const RecordingTake &take) {
+    const Url url = recording.currentURL();
+    if (!take.isOwnFile || take.lengthInFile > 0 || recording.duration() > 0 ||
+        recording.containsSourceFileDescriptions() || !recording.tags().isEmpty() ||
+        UserDefaults::suggestedTitles().contains(recording.title()) || !recording.bookmarks()->isEmpty())
+        return false;
+    Error error;
+    return !Recording::bookmarksForFileNamed(recording.fileName(), &error) && !error &&
+           (hasMemoFileGone(url) || isWithoutSound(url.path()));
 }
 
 /// The row may be older than the note.
@@ -126,7 +159,7 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     if (!take.isOwnFile && *duration > 0)
         insertIfMissing(recording, take);
     recording->hydrateBookmarks();
-    editTranscription(recording, placeTake(recording, take, *duration));
+    placeTake(recording, take, *duration);
     if (!saveRow(recording))
         return false;
     forget(take);
@@ -135,14 +168,20 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
 } // namespace
 
 void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &take) {
-    queue()->async([recording, take] {
-        openTakes().insert(take.identifier);
-        Error error;
-        if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
-            !PropertyList::writeFile(
-                dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) ||
-            !saveRow(recording, &error))
-            Recording::memosLogger()->errorWithError(error);
+    queue()->async([recording, take] { writeNow(recording, take); });
+}
+
+std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &recording) {
+    const RecordingTake take{.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces),
+        .recordingUid = recording->uid(),
+        .fileName = recording->fileName(),
+        .isOwnFile = true};
+    queue()->sync([&] { writeNow(recording, take); });
+    return std::shared_ptr<const void>(nullptr, [take](const void *) {
+        queue()->async([take] {
+            openTakes().remove(take.identifier);
+            forget(take);
+        });
     });
 }
 
@@ -171,7 +210,10 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
 }
 
 void TakeNotes::leave(const RecordingTake &take) {
-    queue()->async([identifier = take.identifier] { openTakes().remove(identifier); });
+    queue()->async([take] {
+        openTakes().remove(take.identifier);
+        takesLeftNow().insert(take.identifier, take);
+    });
 }
 
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
@@ -179,8 +221,15 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
         int count = 0;
         for (const RecordingTake &take : leftTakes()) {
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
-                ++count;
-                if (finishNow(recording, take))
+                const bool isFinished = finishNow(recording, take);
+                if (isFinished && isWorthless(*recording, take)) {
+                    // Nor would anybody look for it in the trash.
+                    FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
+                    list->eraseAndRemoveRecording(recording);
+                    continue;
+                }
+                count += recording->duration() > 0;
+                if (isFinished)
                     recording->queueFileInfoDataRecalculation();
             } else if (!KT_fileExistsAtURL(
                            Recording::localReferenceURL().appendingPathComponent(take.fileName))) {

@@ -10,7 +10,7 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-/// The screen that shows it sets what else the settings say of new memos.
+/// The screen that shows it sets what else the settings say of new memos, and the coordinator names its file.
 Recording::Pointer newRecording(RecordingList &list) {
     // A title may count the memos: this one is in the total, and the next one of today comes after it.
     UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
@@ -18,8 +18,6 @@ Recording::Pointer newRecording(RecordingList &list) {
     if (!recording)
         return nullptr;
     UserDefaults::incrementCreatedRecordingsDailyCount();
-    const QString format = UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
-    recording->setFileName(Recording::uniqueFileNameWithExtension(format, recording->title()), false);
     list.addRecording(recording);
     return recording;
 }

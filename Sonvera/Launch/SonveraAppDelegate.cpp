@@ -15,6 +15,7 @@
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
+#include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/FinishedRecording.h"
 #include "SonveraShared/Model/MemoFileLock.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -228,7 +229,11 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         return false;
     const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
     if (parts == QStringList{u"create"_qs}) {
-        MainLoop::shared().post([this] { startAutoRecord(); });
+        MainLoop::shared().post([this] {
+            // Any page may hold such a link: a recording goes on, as it does with the list's own button.
+            if (!m_screens->detailViewController()->isRecordingOrWaitingForActivation())
+                startAutoRecord();
+        });
         return true;
     }
     if (parts == QStringList{u"memos"_qs}) {

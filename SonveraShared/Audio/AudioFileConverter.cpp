@@ -25,7 +25,7 @@ struct Stretch {
 };
 
 /// Both ends are found in the same way, so that the parts of a file that was cut meet exactly.
-Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate) {
+Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate, bool isOnlyPart) {
     const auto frameAt = [&](double seconds) {
         return qint64(std::clamp(std::round(seconds * sampleRate), 0.0, double(fileLength)));
     };
@@ -33,9 +33,10 @@ Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleR
         std::max(numberOf(description, AudioFileConverterSourceDescriptionFromPosition), 0.0);
     const double length = numberOf(description, AudioFileConverterSourceDescriptionLength);
     Stretch stretch{frameAt(position), fileLength};
-    // What is stored about a whole file may be a little off.
+    // What is stored about a whole file may be a little off. With another part, both would play its end.
     constexpr double Tolerance = 0.1;
-    const bool isWhole = stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
+    const bool isWhole =
+        isOnlyPart && stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
     if (length > 0 && !isWhole)
         stretch.to = frameAt(position + length);
     const qint64 unboosted =
@@ -88,12 +89,16 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
     KTAVCompositionTrack &track = composition.addMutableTrack();
     Error failure;
     QVariantList unreadable;
+    QHash<Url, int> parts;
+    for (const QVariant &one : descriptions)
+        ++parts[urlOf(one.toMap())];
     for (const QVariant &one : descriptions) {
         const QVariantMap description = one.toMap();
         const Url url = urlOf(description);
         const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
         const int sampleRate = source.fileFormat.format.sampleRate;
-        const Stretch stretch = source.error ? Stretch() : stretchOf(description, source.length, sampleRate);
+        const Stretch stretch =
+            source.error ? Stretch() : stretchOf(description, source.length, sampleRate, parts[url] == 1);
         const auto insert = [&](qint64 from, qint64 to, double boost) {
             if (from >= to)
                 return;

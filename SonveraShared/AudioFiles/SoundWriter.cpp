@@ -64,3 +64,20 @@ std::unique_ptr<AudioFileWriter> openSoundWriter(
     auto writer = std::make_unique<NewMpeg4SoundWriter>();
     return writer->open(path, possible, error) ? std::move(writer) : nullptr;
 }
+
+bool isWithoutSound(const QString &path) {
+    // Nobody needs more for its header.
+    constexpr quint64 mostBytes = 4096;
+    DiskFile file;
+    if (!file.open(path, DiskFile::Mode::Reading) || file.size() > mostBytes)
+        return false;
+    const QByteArray content = file.readAt(0, qint64(file.size()));
+    if (quint64(content.size()) != file.size())
+        return false;
+    if (content.isEmpty())
+        return true;
+    // Both end with the header of the sound.
+    const qsizetype header = content.size() - 8;
+    return (content.startsWith("RIFF") && content.indexOf("data") == header) ||
+           (content.indexOf("ftyp") == 4 && content.indexOf("mdat") == header + 4);
+}

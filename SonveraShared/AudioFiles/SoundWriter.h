@@ -12,3 +12,7 @@
 /// Null on failure, as for a file that can't be read.
 std::unique_ptr<AudioFileWriter> openSoundWriter(
     const QString &path, const AudioFileSettings &settings = {}, Error *error = nullptr);
+
+/// Whether a recording that was never finished has no sound at all. Only a look at all that the file holds
+/// says so: one that can't be read, or is of another kind, may have some.
+bool isWithoutSound(const QString &path);

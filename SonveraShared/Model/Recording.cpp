@@ -39,7 +39,15 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     m_isHydrated = true;
     if (row.isFileBehind)
         m_fileChanges.mark();
+    if (row.primaryKey == 0 && database)
+        m_rowChanges.mark();
     m_needsFileNameUpdateUsingTitle = row.isNameBehind;
+    if (const QString unsaved = std::exchange(m_row.unsavedTranscription, {}); !unsaved.isNull()) {
+        if (!unsaved.isEmpty())
+            m_dirtyTranscription = SVTranscription::transcriptionForVTTString(unsaved);
+        m_transcriptionChanges.mark();
+    }
+    m_isTranscriptionNotedInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty();
 }
 
 Recording::~Recording() = default;

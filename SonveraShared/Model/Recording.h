@@ -78,7 +78,7 @@ public:
 
     /// Without a row, uid or file: to read a file outside the list, or to carry bookmarks and a transcript.
     void init(const std::shared_ptr<RecordingList> &list = nullptr);
-    /// The memo of a row, with nothing to be saved.
+    /// The memo of a row, with nothing to be saved, or a new one, whose row is made by the first save.
     void init(const RecordingRow &row, const RecordingDatabase::Pointer &database,
         const std::shared_ptr<RecordingList> &list);
     /// Another memo object with the same values, unsaved changes and row.
@@ -417,6 +417,9 @@ public:
     /// can't be read now.
     SVTranscription transcription(Error *error = nullptr);
     void setTranscription(const SVTranscription &transcription);
+    /// The sound has changed, and the words follow it: at once, or when they can be read. Saved with the row
+    /// until the file has them. Answers at once.
+    void editTranscription(const RecordingEdit &edit);
     SVTranscription transcriptionFromURLCoordinately(const Url &url, Error *error = nullptr);
 
     // Other forms
@@ -595,6 +598,10 @@ private:
     /// With the loading lock held.
     SVTranscription readTranscription(Error *error = nullptr);
     QString transcriptionCacheKey() const;
+    /// Null when nobody has read it, or its words have still to follow the sound.
+    SVTranscription knownTranscription() const;
+    /// With the monitor held: what the file has is no longer wanted.
+    void markTranscriptionUnsaved(const SVTranscription &transcription);
     // In the store that formats without room use. Storing a null one removes it.
     static bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
     static SVTranscription storedTranscription(const QString &fileName, Error *error);
@@ -632,6 +639,10 @@ private:
     /// Set and not yet written.
     SVTranscription m_dirtyTranscription;
     bool m_isTranscriptionKnownEmpty = false;
+    /// Whether the row has a transcript, or edits, that the file hasn't.
+    bool m_isTranscriptionNotedInRow = false;
+    /// While the memo gets another file, which has it already: what the row still has to keep.
+    std::optional<SVTranscription> m_transcriptionOfFormerFile;
     /// Read from the file and to be searched; null when the row has it.
     QString m_transcriptionText;
 

@@ -119,6 +119,7 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
     RecordingDatabase::Pointer database;
     RecordingRow row;
     SVTranscription transcription;
+    std::optional<SVTranscription> unsavedTranscription;
     QString loadedText, transcriptionText, bookmarksText;
     std::optional<QVariantList> bookmarks;
     quint64 changes = 0;
@@ -131,21 +132,32 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
         transcription = m_dirtyTranscription;
+        unsavedTranscription = m_transcriptionChanges.areUnsaved() ? std::optional(m_dirtyTranscription)
+                                                                   : m_transcriptionOfFormerFile;
         loadedText = m_transcriptionText;
         transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
         if (m_areBookmarksHydrated)
             bookmarks = m_bookmarkElements;
     }
-    if (!database)
+    // One that was deleted before it got a row doesn't get it any more.
+    if (!database || (row.primaryKey == 0 && isDeleted()))
         return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+    if (unsavedTranscription)
+        row.unsavedTranscription = QStringLiteral("").append(
+            unsavedTranscription->isNull() ? QString() : unsavedTranscription->VTTString());
     if (!transcription.isNull())
         transcriptionText = transcription.formattedString();
     if (bookmarks)
         bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
-    if (!database->updateRow(row, transcriptionText, bookmarksText, files, error))
+    const bool isSaved = row.primaryKey == 0
+                             ? database->addRow(row, transcriptionText, bookmarksText, files, error)
+                             : database->updateRow(row, transcriptionText, bookmarksText, files, error);
+    if (!isSaved)
         return false;
     const std::lock_guard lock(monitor());
+    m_row.primaryKey = row.primaryKey;
     m_rowChanges.wereSaved(changes);
+    m_isTranscriptionNotedInRow = unsavedTranscription || !row.transcriptionEdits.isEmpty();
     if (m_transcriptionText == loadedText)
         m_transcriptionText = {};
     return true;
@@ -181,6 +193,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (!url)
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     Unsaved unsaved;
+    bool isNotedOtherwise = false;
     {
         const std::lock_guard lock(monitor());
         unsaved.fileName = m_row.fileName;
@@ -191,7 +204,11 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (m_transcriptionChanges.areUnsaved())
             unsaved.transcription = m_dirtyTranscription;
         unsaved.transcriptionChanges = m_transcriptionChanges.current();
+        isNotedOtherwise = unsaved.transcription && m_isTranscriptionNotedInRow;
     }
+    // After a crash, edits that the row still notes would be made a second time.
+    if (isNotedOtherwise && database() && !commitRow(error))
+        return false;
     unsaved.information = infoDictionary();
     // What was taken away must not come back from the file.
     for (const QString &key : infoKeys())

@@ -4,6 +4,7 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/KeyedArchive.h"
+#include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/TextSearch.h"
@@ -34,10 +35,13 @@ constexpr const char *createCategories =
 constexpr const char *setVersion = "DELETE FROM version; INSERT INTO version (version) VALUES (111);";
 /// What the memos' files don't have yet, and what is still to be removed. Rows that other versions of the
 /// program know nothing of stand beside theirs.
-constexpr const char *createNotes = "CREATE TABLE IF NOT EXISTS filesBehind ( 'pk' INTEGER PRIMARY KEY, "
-                                    "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
-                                    "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
-                                    "CHAR(80), 'usesTrash' INTEGER );";
+constexpr const char *createNotes =
+    "CREATE TABLE IF NOT EXISTS filesBehind ( 'pk' INTEGER PRIMARY KEY, "
+    "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
+    "CREATE TABLE IF NOT EXISTS transcriptsBehind ( 'pk' INTEGER PRIMARY KEY, "
+    "'transcription' VARCHAR, 'edits' BLOB );"
+    "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
+    "CHAR(80), 'usesTrash' INTEGER );";
 /// Memos of the oldest versions have no uid, also after later ones have upgraded their database.
 constexpr const char *fillUids =
     "UPDATE recordings SET uid=CASE WHEN ifnull(fileName,'')<>'' THEN fileName ELSE "
@@ -90,6 +94,21 @@ std::optional<Date> dateIn(sqlite3_stmt *row, int column) {
     return seconds == 0 ? std::nullopt : std::optional(Date(seconds));
 }
 
+QByteArray dataOf(const QList<RecordingEdit> &edits) {
+    QVariantList numbers;
+    for (const RecordingEdit &edit : edits)
+        numbers << edit.position << edit.removedLength << edit.insertedLength;
+    return edits.isEmpty() ? QByteArray() : PropertyList::write(numbers, PropertyList::Format::Binary);
+}
+
+QList<RecordingEdit> editsIn(const QByteArray &data) {
+    const QVariantList numbers = data.isEmpty() ? QVariantList() : PropertyList::read(data).toList();
+    QList<RecordingEdit> edits;
+    for (qsizetype i = 0; i + 2 < numbers.size(); i += 3)
+        edits.append({numbers[i].toDouble(), numbers[i + 1].toDouble(), numbers[i + 2].toDouble()});
+    return edits;
+}
+
 /// In the order of the columns that rows() asks for.
 RecordingRow rowIn(sqlite3_stmt *row) {
     int column = 0;
@@ -120,6 +139,8 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     memo.lastPosition = real();
     memo.isFileBehind = integer() > 0;
     memo.isNameBehind = integer() > 0;
+    memo.unsavedTranscription = textIn(row, column++);
+    memo.transcriptionEdits = editsIn(dataIn(row, column++));
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
     return memo;
@@ -169,6 +190,7 @@ struct RecordingDatabase::Connection {
         return result;
     }
 
+    int insert(RecordingRow &row);
     int update(const RecordingRow &row, const QString &transcription, const QString &bookmarksText);
     int noteWhatFileLacks(const RecordingRow &row);
     int note(const QList<FileRemoval> &files);
@@ -282,8 +304,9 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
     static const QByteArray select =
         "SELECT r.pk,uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,downloaded,star,tags,"
         "ubiquitous,volume,volumeBoostPosition,sourceFileDescriptions,fileModified,transcriptionType,"
-        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind "
-        "FROM recordings r LEFT JOIN filesBehind f ON f.pk=r.pk ORDER BY ";
+        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind,t.transcription,edits "
+        "FROM recordings r LEFT JOIN filesBehind f ON f.pk=r.pk LEFT JOIN transcriptsBehind t ON t.pk=r.pk "
+        "ORDER BY ";
     static const QByteArray byTitle = select + "title ASC", byDate = select + "date DESC";
     const std::lock_guard lock(m_mutex);
     QList<RecordingRow> rows;
@@ -298,26 +321,25 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
                : QList<RecordingRow>();
 }
 
-std::optional<RecordingRow> RecordingDatabase::insertRow(const QString &title, Date date, Error *error) {
-    RecordingRow row{.uid = Bookmark::generateUID(), .title = title, .date = date, .isFileBehind = true};
-    const std::lock_guard lock(m_mutex);
-    const int result = m_connection->transact([&] {
-        const int inserted =
-            m_connection->run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
-                title.isNull() ? QStringLiteral("") : title, date, row.uid, row.ubiquitous);
-        row.primaryKey = sqlite3_last_insert_rowid(m_connection->handle());
-        return inserted == SQLITE_DONE ? m_connection->noteWhatFileLacks(row) : inserted;
-    });
-    return succeeded(result, "Error: failed to insert into the database with message '%s'.", error)
-               ? std::optional(row)
-               : std::nullopt;
+int RecordingDatabase::Connection::insert(RecordingRow &row) {
+    const int result = run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
+        row.title.isNull() ? QStringLiteral("") : row.title, row.date, row.uid, row.ubiquitous);
+    row.primaryKey = sqlite3_last_insert_rowid(handle());
+    return result;
 }
 
 int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
-    return row.isFileBehind || row.isNameBehind
-               ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
-                     row.primaryKey, row.isFileBehind, row.isNameBehind)
-               : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
+    const int result =
+        row.isFileBehind || row.isNameBehind
+            ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
+                  row.primaryKey, row.isFileBehind, row.isNameBehind)
+            : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
+    if (result != SQLITE_DONE)
+        return result;
+    return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty()
+               ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
+               : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits) VALUES(?,?,?)", {},
+                     row.primaryKey, row.unsavedTranscription, dataOf(row.transcriptionEdits));
 }
 
 int RecordingDatabase::Connection::update(
@@ -388,12 +410,29 @@ bool RecordingDatabase::updateRow(const RecordingRow &row, const QString &transc
         "Error: failed to dehydrate with message '%s'.", error);
 }
 
+bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, const QString &bookmarksText,
+    const QList<FileRemoval> &files, Error *error) {
+    const bool isAdded = change(
+        [&](Connection &connection) {
+            int result = connection.insert(row);
+            if (result == SQLITE_DONE)
+                result = connection.update(row, transcription, bookmarksText);
+            return result == SQLITE_DONE ? connection.note(files) : result;
+        },
+        "Error: failed to insert into the database with message '%s'.", error);
+    if (!isAdded)
+        row.primaryKey = 0;
+    return isAdded;
+}
+
 bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error) {
     return change(
         [&](Connection &connection) {
             int result = connection.run("DELETE FROM recordings WHERE pk=?", {}, primaryKey);
             if (result == SQLITE_DONE)
                 result = connection.run("DELETE FROM filesBehind WHERE pk=?", {}, primaryKey);
+            if (result == SQLITE_DONE)
+                result = connection.run("DELETE FROM transcriptsBehind WHERE pk=?", {}, primaryKey);
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to delete from database with message '%s'.", error);

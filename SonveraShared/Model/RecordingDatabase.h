@@ -25,8 +25,8 @@ struct FileRemoval {
 /// their files. Also notes what was begun with files, so that it's finished after a crash.
 ///
 /// May be used from any thread; calls wait for each other, a search apart, and each one happens as a whole or
-/// not at all. What updateRow() and removeRow() have done outlasts a power failure. Nobody asks for another
-/// lock while inside.
+/// not at all. What addRow(), updateRow() and removeRow() have done outlasts a power failure. Nobody asks for
+/// another lock while inside.
 class RecordingDatabase {
 public:
     using Pointer = std::shared_ptr<RecordingDatabase>;
@@ -38,14 +38,15 @@ public:
 
     /// All rows, whole, with one statement. Empty, with an error, when they can't be read.
     QList<RecordingRow> rows(bool orderedByTitle, Error *error = nullptr);
-    /// A memo without a file, with a new uid. Nothing on failure.
-    std::optional<RecordingRow> insertRow(const QString &title, Date date, Error *error = nullptr);
+    /// For a new memo, which gets its primary key. Otherwise like updateRow().
+    bool addRow(RecordingRow &row, const QString &transcription, const QString &bookmarksText,
+        const QList<FileRemoval> &files = {}, Error *error = nullptr);
     /// Saves the row and notes the files that it no longer uses, in one step. The texts to be searched stay
     /// as they are where they're null.
     bool updateRow(const RecordingRow &row, const QString &transcription, const QString &bookmarksText,
         const QList<FileRemoval> &files = {}, Error *error = nullptr);
-    /// Removes those of insertRow() that were never saved again: the program was killed before they got a
-    /// file or anything from the user.
+    /// Removes those that earlier versions made for new memos, and never saved again: the program was killed
+    /// before they got a file or anything from the user.
     bool removeUnusedRows(Error *error = nullptr);
     /// Removes the row and notes the files that go with it, in one step.
     bool removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error = nullptr);

@@ -46,6 +46,7 @@ bool Recording::forceHydrateFromFile(Error *error) {
         m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
         m_transcriptionChanges.wereSaved(m_transcriptionChanges.current());
         m_dirtyTranscription = {};
+        m_row.transcriptionEdits.clear();
         m_keysSetBeforeLoading.clear();
         m_row.isFileBehind = false;
     }

@@ -134,13 +134,10 @@ bool RecordingListWithDBStorage::commitSynchronously(bool synchronously) {
 
 Recording::Pointer RecordingListWithDBStorage::recordingCreatingRecordingWithTitle(
     const QString &title, Date date) {
-    const auto database = this->database();
-    if (const auto row = database ? database->insertRow(title, date) : std::nullopt)
-        return make<Recording>(*row, database, sharedFrom(this));
-    // Nobody should miss a recording for that: its file says it all, and brings it back at the next start.
+    // Without a database, its file says it all, and brings it back at the next start.
     return make<Recording>(
         RecordingRow{.uid = Bookmark::generateUID(), .title = title, .date = date, .isFileBehind = true},
-        nullptr, sharedFrom(this));
+        database(), sharedFrom(this));
 }
 
 void RecordingListWithDBStorage::optimizeWithCompletion(const std::function<void()> &completion) {

@@ -10,6 +10,8 @@
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 using namespace SourceDescription;
@@ -328,6 +330,8 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
             problem = {};
             extras.transcription = storedTranscription(fileName(), &problem);
         }
+        const std::lock_guard lock(monitor());
+        extras.transcription = transcriptionAfterEdits(*extras.transcription, m_row.transcriptionEdits);
     }
     return !problem || fail(error, problem);
 }
@@ -340,7 +344,13 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         extras.fileChanges = m_fileChanges.current();
         extras.bookmarkChanges = m_bookmarkChanges.current();
         extras.transcriptionChanges = m_transcriptionChanges.current();
+        if (m_transcriptionChanges.areUnsaved())
+            m_transcriptionOfFormerFile = m_dirtyTranscription;
     }
+    const QScopeGuard guard([this] {
+        const std::lock_guard lock(monitor());
+        m_transcriptionOfFormerFile.reset();
+    });
     if (!readExtras(extras, error) && !file.canLackExtras)
         return false;
     const bool movesNotes = !file.descriptions.isEmpty();
@@ -378,10 +388,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             const std::lock_guard lock(monitor());
             m_fileChanges.mark();
             m_bookmarkChanges.mark();
-            if (extras.transcription) {
-                m_dirtyTranscription = former.transcription;
-                m_transcriptionChanges.mark();
-            }
+            if (extras.transcription)
+                markTranscriptionUnsaved(former.transcription);
         }
         for (const FileRemoval &one : file.replaced + QList{itself})
             if (database)
@@ -400,6 +408,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         m_row.ubiquitous = -1;
         m_currentURL = {};
         m_row.sourceFileDescriptions.clear();
+        m_row.transcriptionEdits.clear();
+        m_transcriptionOfFormerFile.reset();
         m_reservedNames.clear();
         m_needsFileNameUpdateUsingTitle = true;
         markChanged(Row);

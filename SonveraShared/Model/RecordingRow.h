@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/Date.h"
+#include "SonveraShared/Transcription/RecordingEdit.h"
 
 #include <QVariantList>
 
@@ -8,7 +9,7 @@
 
 /// What the database keeps of a memo, and the memo in memory. Null texts and dates are absent.
 struct RecordingRow {
-    /// 0 for a memo without a row.
+    /// 0 for a memo without a row. A new one gets it when it's saved first.
     qint64 primaryKey = 0;
     QString uid;
     QString title;
@@ -47,4 +48,10 @@ struct RecordingRow {
     bool isFileBehind = false;
     /// The file is still to be renamed after the title.
     bool isNameBehind = false;
+    /// The transcript that the file doesn't have yet, as WebVTT; null when the file has the latest one, empty
+    /// when it was taken away.
+    QString unsavedTranscription;
+    /// What the sound went through since the file got its transcript, which couldn't be read then. Its words
+    /// still have to follow, in this order.
+    QList<RecordingEdit> transcriptionEdits;
 };

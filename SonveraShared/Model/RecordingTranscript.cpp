@@ -41,14 +41,19 @@ QString Recording::transcriptionCacheKey() const {
     return uid() + u'\n' + currentURL().toString();
 }
 
+SVTranscription Recording::knownTranscription() const {
+    if (!value(&RecordingRow::transcriptionEdits).isEmpty())
+        return {};
+    return TranscriptionCache::shared().find(transcriptionCacheKey());
+}
+
 SVTranscription Recording::transcription(Error *error) {
     {
         const std::lock_guard lock(monitor());
         if (!m_dirtyTranscription.isNull() || m_transcriptionChanges.areUnsaved())
             return m_dirtyTranscription;
     }
-    const auto known = [this] { return TranscriptionCache::shared().find(transcriptionCacheKey()); };
-    if (const SVTranscription transcription = known(); !transcription.isNull())
+    if (const SVTranscription transcription = knownTranscription(); !transcription.isNull())
         return transcription;
     {
         const std::lock_guard lock(monitor());
@@ -63,7 +68,7 @@ SVTranscription Recording::transcription(Error *error) {
         return {};
     }
     const std::lock_guard loading(m_transcriptionLoadingLock);
-    const SVTranscription loadedMeanwhile = known();
+    const SVTranscription loadedMeanwhile = knownTranscription();
     return loadedMeanwhile.isNull() ? readTranscription(error) : loadedMeanwhile;
 }
 
@@ -71,12 +76,39 @@ void Recording::setTranscription(const SVTranscription &transcription) {
     hydrate();
     {
         const std::lock_guard lock(monitor());
-        m_dirtyTranscription = transcription;
-        m_isTranscriptionKnownEmpty = transcription.isNull();
-        m_transcriptionChanges.mark();
-        markChanged(Row | File);
+        markTranscriptionUnsaved(transcription);
+        markChanged(File);
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+}
+
+void Recording::markTranscriptionUnsaved(const SVTranscription &transcription) {
+    m_dirtyTranscription = transcription;
+    m_isTranscriptionKnownEmpty = transcription.isNull();
+    m_row.transcriptionEdits.clear();
+    m_transcriptionChanges.mark();
+    markChanged(Row);
+}
+
+void Recording::editTranscription(const RecordingEdit &edit) {
+    if (edit.removedLength <= 0 && edit.insertedLength <= 0)
+        return;
+    {
+        const std::lock_guard lock(monitor());
+        if (m_isTranscriptionKnownEmpty)
+            return;
+        if (m_transcriptionChanges.areUnsaved()) {
+            markTranscriptionUnsaved(transcriptionAfterEdits(m_dirtyTranscription, {edit}));
+        } else {
+            m_row.transcriptionEdits.append(edit);
+            markChanged(Row);
+        }
+    }
+    TranscriptionCache::shared().store(transcriptionCacheKey(), {});
+    fileOperationQueue()->async([self = sharedFrom(this)] {
+        self->transcription();
+        self->commitSynchronously(false);
+    });
 }
 
 SVTranscription Recording::hydrateTranscription() {
@@ -97,6 +129,14 @@ SVTranscription Recording::readTranscription(Error *error) {
             return m_dirtyTranscription;
         // What can't be read now isn't nothing.
         m_isTranscriptionKnownEmpty = transcription.isNull() && !problem;
+        if (!problem && !m_row.transcriptionEdits.isEmpty()) {
+            const SVTranscription edited = transcriptionAfterEdits(transcription, m_row.transcriptionEdits);
+            if (edited != transcription)
+                markTranscriptionUnsaved(edited);
+            m_row.transcriptionEdits.clear();
+            markChanged(Row);
+            transcription = edited;
+        }
     }
     if (problem)
         fail(error, problem);

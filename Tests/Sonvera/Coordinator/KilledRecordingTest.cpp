@@ -36,7 +36,12 @@ TEST_F(KilledRecording, DISABLED_Records) {
         ASSERT_TRUE(coordinator->start());
         advance(seconds);
     };
-    if (step.startsWith(u"record")) {
+    if (step.startsWith(u"open") || step.startsWith(u"begin")) {
+        if (step.startsWith(u"begin"))
+            ASSERT_TRUE(coordinator->start());
+        // What is noted must be by now.
+        ::kill(::getpid(), SIGKILL);
+    } else if (step.startsWith(u"record")) {
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(3);
         advance(1);
@@ -88,6 +93,8 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         /// The program was killed before it had saved the memo's row.
         bool isRowOlder = false;
     } cases[] = {
+        {u"open"_qs, {}},
+        {u"begin"_qs, {}},
         {u"record"_qs, {{300, 0}}},
         {u"append"_qs, {{300, 4}, {500, 0}}},
         {u"overwrite"_qs, {{300, 1}, {500, 0}}},
@@ -121,7 +128,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
             const auto scan = next.list->updateAndAddRecordingsForReferenceLocations();
             ASSERT_TRUE(next.wait([&] { return scan->isStopped(); }));
             next.finishWork();
-            ASSERT_EQ(next.list->count(), step == u"split" ? 2 : 1);
+            ASSERT_EQ(next.list->count(), step == u"split" ? 2 : sound.isEmpty() ? 0 : 1);
             for (const auto &memo : next.list->arrayCopy()) {
                 const double length = next.expectSound(*memo, sound);
                 EXPECT_GT(length, step == u"split" ? 1.5 : 3);

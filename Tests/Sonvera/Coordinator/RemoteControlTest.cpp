@@ -91,6 +91,13 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_EQ(playerctl({u"metadata"_qs, u"--format"_qs,
                   u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_qs}),
         u"1 Müller|Sonvera|10000000|4000000|Paused");
+    QString picture;
+    EXPECT_TRUE(wait([&] {
+        picture = QUrl(playerctl({u"metadata"_qs, u"mpris:artUrl"_qs})).toLocalFile();
+        return !picture.isEmpty();
+    }));
+    EXPECT_FALSE(QImage(picture).isNull());
+    EXPECT_EQ(QFile::permissions(picture) & (QFile::ReadGroup | QFile::ReadOther), 0);
     playerctl({u"play-pause"_qs});
     EXPECT_TRUE(coordinator->isRunning());
     advance(1);
@@ -124,5 +131,6 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     UserDefaults::setRemoteControlButtonsEnabled(false);
     NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
     EXPECT_EQ(playerctl({u"status"_qs}), u"No players found");
+    EXPECT_TRUE(wait([&] { return !QFile::exists(picture); }));
     UserDefaults::setRemoteControlButtonsEnabled(true);
 }

@@ -19,6 +19,11 @@ protected:
         return QString::fromUtf8(outputOf(u"sqlite3"_qs, {name.isEmpty() ? path : name, statement}))
             .trimmed();
     }
+    static RecordingRow addedRow(RecordingDatabase &database, const QString &title = u"a"_qs) {
+        RecordingRow row{.uid = u"new"_qs, .title = title, .date = Date(1)};
+        EXPECT_TRUE(database.addRow(row, {}, {}));
+        return row;
+    }
 
     const QTemporaryDir folder;
     const QString path = folder.filePath(u"new/recordingsdb.sql"_qs);
@@ -35,9 +40,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
             {AudioFileConverterSourceDescriptionLength, 2.5}}};
     auto database = RecordingDatabase::open(path);
     ASSERT_TRUE(database);
-    const auto inserted = database->insertRow(u"Ü '1'"_qs, Date(1.5));
-    ASSERT_TRUE(inserted);
-    RecordingRow row{.primaryKey = inserted->primaryKey,
+    RecordingRow row{.primaryKey = addedRow(*database).primaryKey,
         .uid = u"U"_qs,
         .title = u"会議"_qs,
         .fileName = u"a.m4a"_qs,
@@ -59,7 +62,9 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         .reminderActive = true,
         .lastPosition = 1.25,
         .isFileBehind = true,
-        .isNameBehind = true};
+        .isNameBehind = true,
+        .unsavedTranscription = u"spoken"_qs,
+        .transcriptionEdits = {{1, 2, 0.5}, {3, 0, 4}}};
     ASSERT_TRUE(database->updateRow(row, u"spoken"_qs, u"marked"_qs));
     const QString columns = u"SELECT uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,"
                             "downloaded,star,tags,ubiquitous,volume,volumeBoostPosition,fileModified,"
@@ -80,16 +85,19 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         &R::ubiquitous));
     EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
         &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
-        &R::isFileBehind, &R::isNameBehind));
+        &R::isFileBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits));
 
     row.title = u""_qs;
     row.reminderDate.reset();
     row.sourceFileDescriptions.clear();
     row.isFileBehind = row.isNameBehind = false;
+    row.unsavedTranscription = {};
+    row.transcriptionEdits.clear();
     ASSERT_TRUE(database->updateRow(row, {}, u""_qs));
     EXPECT_EQ(sqlite(u"SELECT reminderDate,sourceFileDescriptions IS NULL,transcription,bookmarksText,"
-                     "(SELECT count(*) FROM filesBehind) FROM recordings"_qs),
-        u"0.0|1|spoken||0"_qs);
+                     "(SELECT count(*) FROM filesBehind),(SELECT count(*) FROM transcriptsBehind) FROM "
+                     "recordings"_qs),
+        u"0.0|1|spoken||0|0"_qs);
     // The user may want none.
     EXPECT_EQ(database->rows(false)[0].title, QString());
     EXPECT_FALSE(database->rows(false)[0].reminderDate);
@@ -98,7 +106,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
 
 TEST_F(RecordingDatabaseTest, NotesFilesTogetherWithTheRowsChange) {
     const auto database = RecordingDatabase::open(path);
-    RecordingRow row = *database->insertRow({}, Date(1));
+    RecordingRow row = addedRow(*database);
     ASSERT_TRUE(database->updateRow(row, {}, {}, {{u"/a"_qs, u"1"_qs, FileRemoval::Never}}));
     ASSERT_TRUE(database->removeRow(row.primaryKey, {{u"/b"_qs, u"2"_qs}}));
     Error error;
@@ -153,7 +161,7 @@ TEST_F(RecordingDatabaseTest, OldVersionsGetTheSchemaOfNewOnes) {
 }
 
 TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
-    RecordingDatabase::open(path)->insertRow(u"a"_qs, Date(1));
+    addedRow(*RecordingDatabase::open(path));
     sqlite(u"UPDATE version SET version=110"_qs);
     {
         QProcess other;
@@ -174,7 +182,7 @@ TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
     const auto database = RecordingDatabase::open(path);
     ASSERT_TRUE(database);
     EXPECT_TRUE(database->rows(false).isEmpty());
-    EXPECT_TRUE(database->insertRow(u"b"_qs, Date(1)));
+    EXPECT_NE(addedRow(*database).primaryKey, 0);
     EXPECT_THAT(QDir(folder.filePath(u"new"_qs)).entryList({u"*.damaged"_qs}), testing::SizeIs(1));
 }
 
@@ -182,19 +190,19 @@ TEST_F(RecordingDatabaseTest, StartsAnewBesideTheLogOfADeletedOne) {
     const QString other = folder.filePath(u"other.sql"_qs);
     {
         const auto database = RecordingDatabase::open(path);
-        ASSERT_TRUE(database->insertRow(u"a"_qs, Date(1)));
+        EXPECT_NE(addedRow(*database).primaryKey, 0);
         ASSERT_TRUE(QFile::copy(path + u"-wal"_qs, other + u"-wal"_qs));
     }
     const auto database = RecordingDatabase::open(other);
     EXPECT_TRUE(database->rows(false).isEmpty());
-    EXPECT_TRUE(database->insertRow(u"b"_qs, Date(1)));
+    EXPECT_NE(addedRow(*database).primaryKey, 0);
     EXPECT_EQ(sqlite(u"PRAGMA integrity_check"_qs, other), u"ok"_qs);
 }
 
 TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
     const auto database = RecordingDatabase::open(path);
     const auto add = [&](const QString &uid, const QString &transcription, const QString &bookmarks) {
-        RecordingRow row = *database->insertRow(u"title"_qs, Date(1));
+        RecordingRow row = addedRow(*database, u"title"_qs);
         row.uid = uid;
         EXPECT_TRUE(database->updateRow(row, transcription, bookmarks));
     };

@@ -1,3 +1,4 @@
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
@@ -7,6 +8,8 @@
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 using namespace SourceDescription;
 
@@ -145,5 +148,51 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
         make<Recording>()->recordingDescriptionsChangingPosition(0, 0, false), Recording::FileOperation::None,
         &error));
     EXPECT_EQ(error.code(), CocoaError::FileReadInvalidFileName);
+    Recording::fileOperationQueue()->drain();
+}
+
+TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    auto list = make<RecordingListWithDBStorage>(path);
+    auto memo = list->addRecording();
+    const QString intact = Recording::absoluteFilePathFor(u"intact.m4a"_qs),
+                  damaged = Recording::absoluteFilePathFor(u"damaged.m4a"_qs);
+    makeSoundFile(intact, 8);
+    memo->setFileName(u"intact.m4a"_qs, false);
+    memo->setTranscription(SVTranscription({{0, 1, u"a"_qs}, {2, 1, u"b"_qs}, {4, 1, u"c"_qs}}));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto words = [](const Recording::Pointer &recording, Error *error) {
+        QStringList found;
+        std::thread([&] {
+            for (const auto &word : recording->transcription(error).segments())
+                if (!word.substring.isEmpty())
+                    found.append(word.substring + QString::number(word.timestamp));
+        }).join();
+        return found.join(u' ');
+    };
+    // Nobody has read the file of this name yet.
+    memo->setFileName(u"damaged.m4a"_qs, false);
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("nothing that can be read", damaged));
+    memo->editTranscription({1, 0, 2});
+    Recording::fileOperationQueue()->drain();
+    Error error;
+    EXPECT_EQ(words(memo, &error), QString());
+    EXPECT_TRUE(error);
+    ASSERT_TRUE(memo->commitRow());
+
+    // Killed, as it were.
+    list = make<RecordingListWithDBStorage>(path);
+    const auto again = list->recordingForUid(memo->uid());
+    ASSERT_TRUE(again);
+    ASSERT_TRUE(QFile::remove(damaged) && QFile::copy(intact, damaged));
+    again->editTranscription({4, 1, 0});
+    error = {};
+    EXPECT_EQ(words(again, &error), u"a0 c5");
+    EXPECT_FALSE(error);
+    ASSERT_TRUE(again->commitSynchronously(true));
+    // Once is enough.
+    const auto next = make<RecordingListWithDBStorage>(path);
+    EXPECT_EQ(words(next->recordingForUid(memo->uid()), &error), u"a0 c5");
     Recording::fileOperationQueue()->drain();
 }
