@@ -6,6 +6,8 @@
 
 namespace {
 constexpr double FillDuration = 0.25;
+/// Less can't be seen, and long work would keep the ring being painted all the time.
+constexpr double SmallestStep = 0.004;
 }
 
 KTUICircularProgressView::KTUICircularProgressView(QWidget *parent)
@@ -26,6 +28,9 @@ void KTUICircularProgressView::setProgress(const std::shared_ptr<KTNSProgress> &
 
 void KTUICircularProgressView::setPercentProgress(double percent, bool animated) {
     m_percent = std::isnan(percent) ? 0 : std::clamp(percent, 0.0, 1.0);
+    if (animated && m_percent < 1 && std::abs(m_percent - m_aim) < SmallestStep)
+        return;
+    m_aim = m_percent;
     setAccessibleName(accessibleValue());
     const double start = m_shownPercent, end = m_percent;
     m_animation = Animation::start(animated ? FillDuration : 0, [this, start, end](double way) {

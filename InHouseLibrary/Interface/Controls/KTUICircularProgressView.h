@@ -21,6 +21,8 @@ public:
 
 private:
     double m_percent = 0, m_shownPercent = 0;
+    /// What is shown once the animation has ended.
+    double m_aim = 0;
     Animation m_animation;
     ProgressFollower m_follower;
 };
