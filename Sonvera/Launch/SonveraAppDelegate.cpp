@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -143,6 +144,8 @@ void SonveraAppDelegate::updateInBackground() {
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
+        // Copies that a crash has left, such as of memos that were being merged.
+        KT_removeOldTemporaryItemsReturningError();
     });
 }
 

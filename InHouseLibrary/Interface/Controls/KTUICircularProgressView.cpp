@@ -8,7 +8,7 @@ namespace {
 constexpr double FillDuration = 0.25;
 /// Less can't be seen, and long work would keep the ring being painted all the time.
 constexpr double SmallestStep = 0.004;
-}
+} // namespace
 
 KTUICircularProgressView::KTUICircularProgressView(QWidget *parent)
     : ActivityIndicator(parent) {

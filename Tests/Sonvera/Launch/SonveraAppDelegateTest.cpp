@@ -1,5 +1,6 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Files/Containers.h"
@@ -26,6 +27,9 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
     const QTemporaryDir folder;
     saveSound(folder.filePath(u"Über 1.wav"_qs), tone({44100, 1}, 20, 440));
+    const QString leftOver = KT_sharedTemporaryFileURLWithName({}).deletingLastPathComponent().path();
+    FileManager::defaultManager().setAttributes(
+        {{FileAttribute::modificationDate, QVariant::fromValue(Date(0))}}, leftOver);
 
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_qs});
@@ -37,6 +41,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_qs)));
     ASSERT_TRUE(wait([&] { return UserDefaults::firstRunDate().has_value(); }));
+    EXPECT_TRUE(wait([&] { return !QFile::exists(leftOver); }));
 
     const QString uid = memo->uid();
     const struct {
