@@ -45,6 +45,8 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
         recording->setDuration(fileDuration);
         return {take.lengthInFile, 0, std::max(fileDuration - take.lengthInFile, 0.0)};
     }
+    const QString ownName = recording->fileName();
+    const auto setList = [&](const QVariantList &list) { recording->setSourceFileDescriptions(list); };
     QVariantList descriptions = recording->sourceFileDescriptions();
     qint64 index = descriptions.size() - 1;
     while (index >= 0 && url(descriptions[index]).lastPathComponent() != take.fileName)
@@ -57,12 +59,12 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
     if (length <= Nothing) {
         descriptions.removeAt(index);
         join(descriptions, index);
-        recording->setSourceFileDescriptions(descriptions);
+        store(*recording, ownName, descriptions, setList);
         edit = {};
     } else {
         setLength(description, length);
         set(description, AudioFileConverterSourceDescriptionVolume, recording->volume());
-        recording->setSourceFileDescriptions(descriptions);
+        store(*recording, ownName, descriptions, setList);
         if (take.isInserting) {
             moveBookmarks(*recording, take.bookmarksToMove, edit.insertedLength);
         } else {

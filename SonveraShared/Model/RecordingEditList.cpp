@@ -34,6 +34,20 @@ qint64 indexForPosition(const QVariantList &descriptions, double givenPosition) 
 
 } // namespace
 
+void SourceDescription::store(const Recording &recording, QString ownName, QVariantList descriptions,
+    const std::function<void(const QVariantList &)> &set) {
+    for (bool isStored = false; !isStored; isStored = recording.fileName() == ownName) {
+        const QString name = recording.fileName();
+        for (QVariant &description : descriptions)
+            if (const Url place = url(description);
+                name != ownName && !ownName.isEmpty() && place.lastPathComponent() == ownName)
+                SourceDescription::set(description, AudioFileConverterSourceDescriptionURL,
+                    QVariant::fromValue(place.deletingLastPathComponent().appendingPathComponent(name)));
+        ownName = name;
+        set(descriptions);
+    }
+}
+
 void Recording::setSourceFileDescriptions(const QVariantList &descriptions) {
     changeEditList(checkedSourceFileDescriptions(descriptions).value_or(QVariantList()));
 }
@@ -52,6 +66,7 @@ qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
 }
 
 qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
+    const QString ownName = fileName();
     QVariantList descriptions = sourceFileDescriptions();
     if (descriptions.isEmpty()) {
         const Url url = currentURL();
@@ -91,7 +106,7 @@ qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
         const std::lock_guard lock(monitor());
         m_reservedNames.append(name);
     }
-    changeEditList(descriptions);
+    store(*this, ownName, descriptions, [this](const QVariantList &list) { changeEditList(list); });
     return index;
 }
 
@@ -104,6 +119,7 @@ void Recording::updateFileDescriptionAtIndex(qint64 index, double withLength) {
 }
 
 void Recording::makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLength) {
+    const QString ownName = fileName();
     QVariantList descriptions = sourceFileDescriptions();
     QList<FileRemoval> files;
     for (double left = deltaLength; left > 0 && index >= 0 && index + 1 < descriptions.size();) {
@@ -118,7 +134,7 @@ void Recording::makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLe
         descriptions.removeAt(index + 1);
         left -= available;
     }
-    changeEditList(descriptions);
+    store(*this, ownName, descriptions, [this](const QVariantList &list) { changeEditList(list); });
     files.removeIf([&](const FileRemoval &file) { return containsURL(Url::fromFilePath(file.path, false)); });
     if (!files.isEmpty())
         fileOperationQueue()->async([self = sharedFrom(this), files] {

@@ -2,7 +2,11 @@
 
 #include "SonveraShared/Audio/AudioFileConverter.h"
 
+#include <functional>
+
 // What edit lists and recording descriptions are made of: maps with the keys of AudioFileConverter.
+
+class Recording;
 
 namespace SourceDescription {
 
@@ -32,5 +36,10 @@ inline void cutStart(QVariant &description, double seconds, double sampleRate) {
     if (const double frames = description.toMap().value(key).toDouble(); frames > 0)
         set(description, key, quint64(std::max(frames - seconds * sampleRate, 0.0)));
 }
+
+/// Gives changed descriptions to their memo, whose own file was called `ownName` when they were read. Others
+/// may have renamed it since, and may do so meanwhile: its sound stays in the list.
+void store(const Recording &recording, QString ownName, QVariantList descriptions,
+    const std::function<void(const QVariantList &)> &set);
 
 } // namespace SourceDescription

@@ -1,0 +1,231 @@
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include <random>
+#include <thread>
+
+using Mode = RecordingAudioManager::Mode;
+
+namespace {
+/// What a memo should be by now.
+struct Expectation {
+    struct Sound {
+        double tone, seconds;
+    };
+    QList<Sound> sounds;
+    QMap<QString, double> bookmarks, words;
+
+    double duration() const {
+        double sum = 0;
+        for (const Sound &sound : sounds)
+            sum += sound.seconds;
+        return sum;
+    }
+    /// Makes a border at the position. Answers the index of what follows it.
+    qsizetype cut(double position) {
+        qsizetype index = 0;
+        for (; index < sounds.size() && position > 1e-6; position -= sounds[index++].seconds) {
+            const double rest = sounds[index].seconds - position;
+            if (rest <= 1e-6)
+                continue;
+            sounds[index].seconds = position;
+            sounds.insert(index + 1, {sounds[index].tone, rest});
+        }
+        return index;
+    }
+    void take(double tone, double position, double seconds, bool inserts) {
+        const qsizetype index = cut(position);
+        if (!inserts) {
+            const qsizetype end = cut(std::min(position + seconds, duration()));
+            sounds.remove(index, std::max<qsizetype>(end - index, 0));
+        }
+        sounds.insert(index, {tone, seconds});
+        if (inserts)
+            for (double &bookmark : bookmarks)
+                bookmark += bookmark > position + 0.1 ? seconds : 0;
+        for (auto word = words.begin(); word != words.end();) {
+            const bool isBehind = *word >= position;
+            if (isBehind && !inserts && *word < position + seconds) {
+                word = words.erase(word);
+                continue;
+            }
+            *word += isBehind && inserts ? seconds : 0;
+            ++word;
+        }
+    }
+};
+} // namespace
+
+class RandomTakes : public CoordinatorTest {
+protected:
+    int roll(int count) { return int(random() % unsigned(count)); }
+    void note(const QString &text) { history += text + u'\n'; }
+
+    /// Not so near to the border of a sound that the rest counts as nothing.
+    double placeInside() {
+        double place = 0.5 * roll(std::max(int(expected.duration() * 2) - 1, 1)), border = 0;
+        for (const auto &sound : std::as_const(expected.sounds)) {
+            border += sound.seconds;
+            if (std::abs(border - place) < 0.2)
+                place = border;
+        }
+        return place < expected.duration() - 0.2 ? place : 0;
+    }
+
+    void take() {
+        const double tone = 300 + 200 * roll(8), seconds = 0.5 + 0.5 * roll(6);
+        const bool wasAtEnd = coordinator->position() > memo->duration() - 0.1;
+        const bool inserts = coordinator->inserting() && !wasAtEnd;
+        const double start = wasAtEnd ? memo->duration() : coordinator->position();
+        frequency = tone;
+        ASSERT_TRUE(coordinator->start());
+        advance(seconds);
+        const int end = roll(6);
+        note(u"%1 %2 Hz at %3 for %4, ended by %5"_qs.arg(inserts ? u"insert"_qs : u"record"_qs)
+                 .arg(tone)
+                 .arg(start)
+                 .arg(seconds)
+                 .arg(end));
+        if (end == 0) {
+            devices->interrupt();
+            MainLoop::shared().advance(0.1);
+            expected.take(tone, start, coordinator->position() - start, inserts);
+            const double next = coordinator->position();
+            devices->endInterruption(true);
+            MainLoop::shared().advance(0.1);
+            ASSERT_TRUE(coordinator->isRunning());
+            advance(1);
+            coordinator->pause();
+            expected.take(tone, next, coordinator->position() - next, inserts);
+            return;
+        }
+        if (end == 1)
+            memo->setTitle(u"Title %1"_qs.arg(roll(1000)));
+        if (end == 2) {
+            devices->failStreams(Error::posix(EIO));
+            ASSERT_TRUE(wait([&] {
+                MainLoop::shared().advance(0.1);
+                return !coordinator->isRunning();
+            }));
+            EXPECT_EQ(errors.size(), 1);
+            errors.clear();
+            ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        } else if (end == 3) {
+            coordinator->stop();
+        } else {
+            coordinator->pause();
+        }
+        expected.take(tone, start, coordinator->position() - start, inserts);
+    }
+
+    void check() {
+        coordinator->stop();
+        finishWork();
+        QVariantList parts = memo->sourceFileDescriptions();
+        if (parts.isEmpty())
+            parts = {QVariantMap{{u"URL"_qs, QVariant::fromValue(memo->currentURL())}}};
+        Error error;
+        const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
+        ASSERT_TRUE(asset) << qPrintable(error.localizedDescription());
+        RenderGraph graph(asset->tracks, asset->format());
+        const AudioBuffer sound = readAll(graph);
+        const double rate = sound.format().sampleRate;
+        EXPECT_NEAR(double(sound.frames()) / rate, expected.duration(), 0.2);
+        EXPECT_NEAR(memo->duration(), double(sound.frames()) / rate, 0.05);
+        double start = 0;
+        for (const auto &[tone, seconds] : expected.sounds) {
+            const qint64 from = qint64((start + 0.12) * rate), to = qint64((start + seconds - 0.12) * rate);
+            if (to - from > rate / 10)
+                EXPECT_TRUE(to <= sound.frames() && strength(sound, tone, from, to - from) > 0.4)
+                    << tone << " Hz at " << start;
+            start += seconds;
+        }
+        for (const auto &[uid, position] : expected.bookmarks.asKeyValueRange()) {
+            const auto bookmarks = memo->bookmarks()->bookmarks();
+            const auto found = std::ranges::find(bookmarks, uid, [](const auto &one) { return one->uid(); });
+            ASSERT_NE(found, bookmarks.end()) << "the bookmark of " << position;
+            EXPECT_NEAR((*found)->position(), position, 0.1);
+        }
+        QMap<QString, double> words;
+        std::thread([&] {
+            for (const auto &word : memo->transcription().segments())
+                if (!word.substring.trimmed().isEmpty())
+                    words.insert(word.substring.trimmed(), word.timestamp);
+        }).join();
+        EXPECT_EQ(words.keys(), expected.words.keys());
+        for (const auto &[word, position] : expected.words.asKeyValueRange())
+            EXPECT_NEAR(words.value(word, -1), position, 0.1) << qPrintable(word);
+    }
+
+    std::mt19937 random;
+    Expectation expected;
+    Recording::Pointer memo;
+    QString history;
+};
+
+// Whatever is done in whatever order: each sound, bookmark and word is where it belongs.
+TEST_F(RandomTakes, StayInTheirPlaces) {
+    for (int seed = 0; seed < 6; ++seed) {
+        random.seed(unsigned(seed));
+        expected = {};
+        history = u"seed %1\n"_qs.arg(seed);
+        const QString format = roll(2) ? u"m4a"_qs : u"wav"_qs;
+        UserDefaults::setCompressNewRecordings(format == u"m4a");
+        memo = newMemo(u"Memo"_qs, format);
+        load(memo, Mode::RecordingMode);
+        for (int step = 0; step < 12 && !HasFailure(); ++step) {
+            const double duration = memo->duration();
+            switch (step == 0 ? 0 : roll(9)) {
+            case 0:
+            case 1:
+            case 2:
+                take();
+                break;
+            case 3:
+            case 4:
+                coordinator->setPosition(placeInside());
+                coordinator->setInserting(roll(2));
+                take();
+                break;
+            case 5: {
+                const double position = duration * 0.1 * (1 + roll(9));
+                note(u"bookmark at %1"_qs.arg(position));
+                const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(position);
+                expected.bookmarks.insert(bookmark->uid(), position);
+                break;
+            }
+            case 6: {
+                note(u"words"_qs);
+                QList<SVTranscriptionSegment> words;
+                expected.words.clear();
+                for (double position = 0.25; position < duration - 0.4; position += 0.7) {
+                    words.append({position, 0.3, u"w%1"_qs.arg(words.size())});
+                    expected.words.insert(words.last().substring, position);
+                }
+                memo->setTranscription(SVTranscription(words));
+                break;
+            }
+            case 7:
+                note(u"open anew"_qs);
+                load(memo, Mode::PlayingMode);
+                load(memo, Mode::RecordingMode);
+                break;
+            case 8:
+                note(u"join"_qs);
+                check();
+                load(memo, Mode::PlayingMode);
+                memo->convertSourceFileDescriptionsToFileWithExtension(format);
+                ASSERT_TRUE(wait([&] { return !memo->convertionProgress(); }));
+                load(memo, Mode::RecordingMode);
+                break;
+            }
+            if (HasFatalFailure())
+                break;
+        }
+        if (!HasFailure())
+            check();
+        coordinator->setRecording(nullptr);
+        finishWork();
+        ASSERT_FALSE(HasFailure()) << qPrintable(history);
+        ASSERT_THAT(errors, testing::IsEmpty()) << qPrintable(history);
+    }
+}
