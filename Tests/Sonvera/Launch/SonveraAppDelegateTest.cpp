@@ -68,10 +68,12 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->recording() != memo; }));
     EXPECT_EQ(coordinator->mode(), RecordingAudioManager::RecordingMode);
     // What is opened meanwhile doesn't end the recording.
-    delegate->open(folder.path(), {u"Über 1.wav"_qs});
+    const auto recorded = coordinator->recording();
+    delegate->open(folder.path(), {u"sonvera:///create"_qs, u"Über 1.wav"_qs});
     ASSERT_TRUE(wait([&] { return list->count() == 3; }));
     MainLoop::shared().runPending();
     EXPECT_TRUE(coordinator->isRunning());
+    EXPECT_EQ(coordinator->recording(), recorded);
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
