@@ -97,7 +97,6 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
     std::minstd_rand random(1);
     QHash<QString, Expected> expected;
     qint64 read = 0;
-    int steps = 0;
     for (int round = 0; round < 12; ++round) {
         QProcess program;
         auto environment = QProcessEnvironment::systemEnvironment();
@@ -107,18 +106,20 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
             {u"--gtest_filter=*DISABLED_ChangesMemos"_qs, u"--gtest_also_run_disabled_tests"_qs});
         program.setReadChannel(QProcess::StandardError);
         ASSERT_TRUE(program.waitForReadyRead(-1));
+        // A busy machine may need long for the first step.
+        const QString notes = folder.filePath(u"journal"_qs);
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return QFileInfo(notes).size() > read; }, 60));
         program.waitForFinished(100 + int(random() % 500));
         ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
         program.kill();
         program.waitForFinished();
 
-        QFile journal(folder.filePath(u"journal"_qs));
+        QFile journal(notes);
         ASSERT_TRUE(journal.open(QFile::ReadOnly) && journal.seek(read));
         while (!journal.atEnd()) {
             const QStringList words = QString::fromUtf8(journal.readLine()).trimmed().split(u' ');
             Expected &memo = expected[words.value(1)];
             const QString title = words.mid(2).join(u' ');
-            ++steps;
             if (words[0] == u"added" || words[0] == u"renamed")
                 memo.titles = {title};
             if (words[0] == u"renaming")
@@ -153,6 +154,4 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files).size(), files);
         list->closeDatabase();
     }
-    // How many there are in that time depends on the machine.
-    EXPECT_GT(steps, 0);
 }
