@@ -3,36 +3,21 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/MemoSound.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-namespace {
-/// A stretch of what was heard, and where it is in the memo now.
-struct Place {
-    double heardFrom = 0, position = 0, length = 0;
-    double end() const { return position + length; }
-};
+#include <QUuid>
 
+namespace {
 /// Words may come a little after the sound they belong to.
 constexpr double Delay = 1;
 
-/// What follows the edit moves, what it removed goes, and a stretch around it falls into two.
-QList<Place> placesAfter(const RecordingEdit &edit, const QList<Place> &places) {
-    QList<Place> kept;
-    const double removedEnd = edit.position + edit.removedLength;
-    const double shift = edit.insertedLength - edit.removedLength;
-    for (const Place &place : places) {
-        if (place.position < edit.position)
-            kept.append(
-                {place.heardFrom, place.position, std::min(place.end(), edit.position) - place.position});
-        if (const double from = std::max(place.position, removedEnd); place.end() > from)
-            kept.append({place.heardFrom + from - place.position, from + shift, place.end() - from});
-    }
-    return kept;
-}
-
 /// What was said in a stretch, the latest words included where nothing follows.
-SVTranscription wordsOf(const SVTranscription &result, const Place &place, bool isLast) {
-    QList<SVTranscriptionSegment> words = result.subtranscriptionFromTimestamp(place.heardFrom).segments();
+SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place, bool isLast) {
+    SVTranscription heard = result.transcriptionBySplittingAtTimestamp(place.heardFrom);
+    if (!isLast)
+        heard = heard.transcriptionBySplittingAtTimestamp(place.heardFrom + place.length);
+    QList<SVTranscriptionSegment> words = heard.subtranscriptionFromTimestamp(place.heardFrom).segments();
     words.removeIf([&](const SVTranscriptionSegment &word) {
         return word.timestamp >= place.length + (isLast ? Delay : 0);
     });
@@ -40,17 +25,40 @@ SVTranscription wordsOf(const SVTranscription &result, const Place &place, bool 
         word.timestamp = std::min(word.timestamp, std::max(place.length - 0.001, 0.0));
     return SVTranscription(words);
 }
+
+bool hasWordsIn(const SVTranscription &transcription, const HeardStretch &stretch) {
+    const auto segments = transcription.segments();
+    return std::ranges::any_of(segments, [&](const SVTranscriptionSegment &segment) {
+        return !segment.substring.isEmpty() && segment.timestamp >= stretch.position &&
+               segment.timestamp < stretch.end();
+    });
+}
 } // namespace
 
 class LiveTranscription::Listener {
 public:
     Recording::Pointer recording;
-    SVSpeechRecognitionTask::Pointer task;
-    QList<Place> places;
-    /// Seconds of the memo that were heard so far.
-    double heard = 0;
+    MissingWords::Note note;
+    /// What a memo shows while its sound is recorded or recognised.
+    KTNSProgress::Pointer progress;
+    /// For sound from before the program's start.
+    std::shared_ptr<SVSpeechRecognizer> recognizer;
     /// How often the memo's sound has changed since.
     int edits = 0;
+    bool hasResult = false;
+
+    /// What was put there is heard next.
+    void add(const RecordingEdit &edit) {
+        if (edit.insertedLength <= 0)
+            return;
+        constexpr double Nothing = 1e-6;
+        if (!note.stretches.isEmpty() && std::abs(note.stretches.last().end() - edit.position) < Nothing &&
+            std::abs(note.stretches.last().heardFrom + note.stretches.last().length - m_heard) < Nothing)
+            note.stretches.last().length += edit.insertedLength;
+        else
+            note.stretches.append({m_heard, edit.position, edit.insertedLength});
+        m_heard += edit.insertedLength;
+    }
 
     void take(const AudioBuffer &buffer) {
         const std::lock_guard lock(m_mutex);
@@ -65,6 +73,7 @@ public:
     }
 
 private:
+    double m_heard = 0;
     std::mutex m_mutex;
     SVSpeechAudioBufferRecognitionRequest::Pointer m_request;
 };
@@ -107,20 +116,36 @@ std::shared_ptr<LiveTranscription::Listener> LiveTranscription::listen(const Rec
         return nullptr;
     const auto listener = std::make_shared<Listener>();
     listener->recording = recording;
+    listener->note = {QUuid::createUuid().toString(QUuid::WithoutBraces), recording->uid(),
+        m_service->identifier(), false, {}};
     listener->setRequest(request);
-    listener->task = recognizer->recognitionTaskWithRequest(request,
-        [weak = weak_from_this(), listener](const SVSpeechRecognitionResult &result, const Error &error) {
-            if (!result.isFinal && !error)
-                return;
-            MainLoop::shared().post([weak, listener, result, error] {
-                if (const auto self = weak.lock())
-                    self->didRecognize(listener, result, error);
-            });
-        });
     m_listeners.append(listener);
-    if (listener->task)
-        recording->setTranscriptionProgress(listener->task->progress());
+    saveNote(*listener);
+    const auto task = recognizer->recognitionTaskWithRequest(request, handlerFor(listener));
+    if (task) {
+        listener->progress = task->progress();
+        recording->setTranscriptionProgress(listener->progress);
+    }
     return listener;
+}
+
+SVSpeechRecognizer::ResultHandler LiveTranscription::handlerFor(const std::shared_ptr<Listener> &listener) {
+    return [weak = weak_from_this(), listener](const SVSpeechRecognitionResult &result, const Error &error) {
+        if (!result.isFinal && !error)
+            return;
+        MainLoop::shared().post([weak, listener, result, error] {
+            if (const auto self = weak.lock())
+                self->didRecognize(listener, result, error);
+        });
+    };
+}
+
+void LiveTranscription::saveNote(const Listener &listener) {
+    m_queue->async([note = listener.note] { MissingWords::write(note); });
+}
+
+QString LiveTranscription::noteOf(const std::shared_ptr<Listener> &listener) {
+    return listener ? listener->note.identifier : QString();
 }
 
 KTAVAudioRecorder::RecordingTapBlock LiveTranscription::tapFor(const std::shared_ptr<Listener> &listener) {
@@ -141,59 +166,179 @@ bool LiveTranscription::isTranscribing(const Recording &recording) const {
 
 void LiveTranscription::recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
     const std::shared_ptr<Listener> &listener) {
-    for (const auto &other : std::as_const(m_listeners))
-        if (other->recording == recording) {
-            other->places = placesAfter(edit, other->places);
-            ++other->edits;
-        }
-    if (listener) {
-        listener->places.append({listener->heard, edit.position, edit.insertedLength});
-        listener->heard += edit.insertedLength;
-    }
+    if (edit.insertedLength > 0 || edit.removedLength > 0)
+        for (const auto &each : std::as_const(m_listeners))
+            if (each->recording == recording) {
+                each->note.stretches = stretchesAfter(edit, each->note.stretches);
+                if (each == listener)
+                    each->add(edit);
+                ++each->edits;
+                saveNote(*each);
+            }
+}
+
+void LiveTranscription::finishNotes() {
+    m_queue->drain();
 }
 
 void LiveTranscription::didRecognize(
     const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result, const Error &error) {
+    if (std::exchange(listener->hasResult, true))
+        return;
     listener->endAudio();
     const Recording::Pointer recording = listener->recording;
-    const SVTranscription words = result.bestTranscription;
-    if (result.isFinal && !words.isEmpty() && !listener->places.isEmpty() && !recording->isDeleted())
-        placeWords(listener, words);
+    const bool isCancelled = error.is(CocoaErrorDomain, CocoaError::UserCancelled);
+    if (!error && !result.bestTranscription.isEmpty() && !listener->note.stretches.isEmpty() &&
+        !recording->isDeleted())
+        placeWords(listener, result.bestTranscription);
     else
-        m_listeners.removeAll(listener);
-    if (listener->task && recording->transcriptionProgress() == listener->task->progress())
+        leave(listener, error && !isCancelled);
+    if (listener->progress && recording->transcriptionProgress() == listener->progress)
         recording->setTranscriptionProgress(nullptr);
-    listener->task = nullptr;
-    if (error && !error.is(CocoaErrorDomain, CocoaError::UserCancelled))
+    listener->progress = nullptr;
+    if (error && !isCancelled)
         tellError(*recording, error);
+    if (m_missing == listener)
+        m_missing = nullptr;
+    recognizeNextMissing();
+}
+
+// What the last run has left
+
+void LiveTranscription::findMissingWords(const RecordingList::Pointer &list) {
+    m_queue->async([weak = weak_from_this(), list] {
+        for (const MissingWords::Note &note : MissingWords::all()) {
+            if (note.isWholeMemo)
+                continue;
+            const auto recording = list->recordingForUid(note.recordingUid);
+            if (!recording || note.stretches.isEmpty()) {
+                MainLoop::shared().post([weak, identifier = note.identifier] {
+                    if (const auto self = weak.lock(); self && !self->isListening(identifier))
+                        self->m_queue->async([identifier] { MissingWords::remove(identifier); });
+                });
+                continue;
+            }
+            MainLoop::shared().post([weak, recording, note] {
+                SVSpeechRecognizer::fetchServiceWithIdentifier(note.serviceIdentifier,
+                    [weak, recording, note](const SVSpeechRecognizerService::Pointer &service) {
+                        // Its model may come back.
+                        const auto recognizer = service ? service->recognizer() : nullptr;
+                        const auto self = weak.lock();
+                        if (self && recognizer && !self->isListening(note.identifier))
+                            self->addMissing(recording, note, recognizer);
+                    });
+            });
+        }
+    });
+}
+
+bool LiveTranscription::isListening(const QString &noteIdentifier) const {
+    return std::ranges::any_of(
+        m_listeners, [&](const auto &listener) { return listener->note.identifier == noteIdentifier; });
+}
+
+void LiveTranscription::addMissing(const Recording::Pointer &recording, const MissingWords::Note &note,
+    const std::shared_ptr<SVSpeechRecognizer> &recognizer) {
+    const auto listener = std::make_shared<Listener>();
+    listener->recording = recording;
+    listener->note = note;
+    listener->recognizer = recognizer;
+    // Until its turn comes, the memo's sound is kept as it is all the same.
+    listener->progress = KTNSProgress::progress();
+    listener->progress->setTag(SVSpeechRecognitionTask::progressTag);
+    listener->progress->setCancelable(true);
+    listener->progress->setProgressProcessorBlock(
+        [handler = handlerFor(listener), progress = std::weak_ptr(listener->progress)](const auto &) {
+            const Error cancelled = Error::cocoa(CocoaError::UserCancelled);
+            handler({}, cancelled);
+            if (const auto waiting = progress.lock())
+                waiting->setProgressFinishedWithError(cancelled);
+        });
+    m_listeners.append(listener);
+    recording->setTranscriptionProgress(listener->progress);
+    recognizeNextMissing();
+}
+
+void LiveTranscription::recognizeNextMissing() {
+    if (m_missing)
+        return;
+    const auto next = std::ranges::find_if(
+        m_listeners, [](const auto &listener) { return listener->recognizer && !listener->hasResult; });
+    if (next == m_listeners.end())
+        return;
+    m_missing = *next;
+    recognizeMissing();
+}
+
+void LiveTranscription::recognizeMissing() {
+    DispatchQueue::global()->async(
+        [weak = weak_from_this(), listener = m_missing, stretches = m_missing->note.stretches] {
+            Error error;
+            const auto sound = std::make_shared<std::unique_ptr<AudioSource>>(
+                soundOfStretches(listener->recording, stretches, &error));
+            MainLoop::shared().post([weak, listener, stretches, sound, error] {
+                const auto self = weak.lock();
+                if (!self || self->m_missing != listener)
+                    return;
+                if (listener->note.stretches != stretches)
+                    return self->recognizeMissing();
+                if (!*sound)
+                    return self->didRecognize(listener, {}, error);
+                double heard = 0;
+                for (HeardStretch &stretch : listener->note.stretches)
+                    stretch.heardFrom = std::exchange(heard, heard + stretch.length);
+                const auto request =
+                    make<SVSpeechSourceRecognitionRequest>([sound](Error *) { return std::move(*sound); });
+                const auto task =
+                    listener->recognizer->recognitionTaskWithRequest(request, self->handlerFor(listener));
+                const auto waiting = std::exchange(listener->progress, task->progress());
+                listener->recording->setTranscriptionProgress(listener->progress);
+                waiting->setProgressFinishedWithError();
+            });
+        });
 }
 
 void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words) {
-    m_queue->async(
-        [weak = weak_from_this(), listener, words, places = listener->places, edits = listener->edits] {
-            Error unreadable;
-            SVTranscription transcription = listener->recording->transcription(&unreadable);
-            for (const Place &place : places)
-                transcription =
-                    transcriptionByReplacing(transcription, {place.position, place.length, place.length},
-                        wordsOf(words, place, &place == &places.last()));
-            MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription] {
-                const auto self = weak.lock();
-                if (!self)
-                    return;
-                // Its sound is elsewhere by now.
-                if (listener->edits != edits)
-                    return self->placeWords(listener, words);
-                self->m_listeners.removeAll(listener);
-                const auto &recording = listener->recording;
-                // The new words can be had again from the sound; the old ones may have been edited.
-                if (unreadable && recording->transcriptionType() != 0)
-                    return self->tellError(*recording, unreadable);
-                recording->setTranscription(transcription);
-                recording->setTranscriptionType(recording->transcriptionType() <= 1 ? 1 : 3);
-                recording->commit();
-            });
+    m_queue->async([weak = weak_from_this(), listener, words, stretches = listener->note.stretches,
+                       edits = listener->edits] {
+        Error unreadable;
+        SVTranscription transcription = listener->recording->transcription(&unreadable);
+        // Words from before the program's start leave what was written meanwhile.
+        for (const HeardStretch &stretch : stretches)
+            if (!listener->recognizer || !hasWordsIn(transcription, stretch))
+                transcription = transcriptionByReplacing(transcription,
+                    {stretch.position, stretch.length, stretch.length},
+                    wordsOf(words, stretch, &stretch == &stretches.last()));
+        MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription] {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            // Its sound is elsewhere by now.
+            if (listener->edits != edits)
+                return self->placeWords(listener, words);
+            const auto &recording = listener->recording;
+            // The new words can be had again from the sound; the old ones may have been edited.
+            if (unreadable && recording->transcriptionType() != 0) {
+                self->leave(listener, true);
+                return self->tellError(*recording, unreadable);
+            }
+            recording->setTranscription(transcription);
+            recording->setTranscriptionType(recording->transcriptionType() <= 1 ? 1 : 3);
+            recording->commit();
+            self->leave(listener);
         });
+    });
+}
+
+void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool keepsNote) {
+    m_listeners.removeAll(listener);
+    // What failed while recording gets another chance at the next start.
+    if (keepsNote && !listener->recognizer)
+        return;
+    // After the words have been saved.
+    m_queue->async([identifier = listener->note.identifier] {
+        Recording::fileOperationQueue()->async([identifier] { MissingWords::remove(identifier); });
+    });
 }
 
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sonvera/Coordinator/RecordingTake.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
@@ -27,17 +27,32 @@ public:
     static KTAVAudioRecorder::RecordingTapBlock tapFor(const std::shared_ptr<Listener> &listener);
     /// Its file is complete; the result may come later.
     static void endAudio(const std::shared_ptr<Listener> &listener);
+    /// Names the note on its words, which outlives the program.
+    static QString noteOf(const std::shared_ptr<Listener> &listener);
     /// Whether words of the memo may still come.
     bool isTranscribing(const Recording &recording) const;
     /// A take has been placed, and words that are still to come follow. The listener, if any, is the one of
     /// its file.
     void recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
         const std::shared_ptr<Listener> &listener);
+    /// Recognises what the program didn't get to before it ended, one memo after another.
+    void findMissingWords(const RecordingList::Pointer &list);
+    /// Waits until all is noted for the next start.
+    void finishNotes();
 
 private:
+    SVSpeechRecognizer::ResultHandler handlerFor(const std::shared_ptr<Listener> &listener);
+    void saveNote(const Listener &listener);
     void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,
         const Error &error);
     void placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words);
+    bool isListening(const QString &noteIdentifier) const;
+    void addMissing(const Recording::Pointer &recording, const MissingWords::Note &note,
+        const std::shared_ptr<SVSpeechRecognizer> &recognizer);
+    void recognizeNextMissing();
+    void recognizeMissing();
+    /// No more words come.
+    void leave(const std::shared_ptr<Listener> &listener, bool keepsNote = false);
     void tellError(const Recording &recording, const Error &error);
 
     const ErrorHandler m_errorHandler;
@@ -45,5 +60,7 @@ private:
     QString m_wantedIdentifier;
     /// Those whose result may still come.
     QList<std::shared_ptr<Listener>> m_listeners;
+    /// Of those that bring words from before the program's start, the one whose turn it is.
+    std::shared_ptr<Listener> m_missing;
     const std::shared_ptr<DispatchQueue> m_queue;
 };

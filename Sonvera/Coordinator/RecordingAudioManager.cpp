@@ -132,7 +132,8 @@ void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list)
         m_recordingList = list;
     }
     if (list && list->knowsItsRecordings())
-        TakeNotes::finishAll(list, [](int count) {
+        TakeNotes::finishAll(list, [list, transcription = m_transcription](int count) {
+            transcription->findMissingWords(list);
             if (count > 0)
                 NotificationManager::sharedManager()
                     ->scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(0);
@@ -508,6 +509,7 @@ void RecordingAudioManager::applicationWillTerminate() {
     m_loaded = {};
     if (m_recording)
         TakeNotes::finishEarlier(m_recording);
+    m_transcription->finishNotes();
     m_remoteControl->setNowPlaying({});
 }
 

@@ -155,6 +155,7 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     file.take.recordingUid = recording->uid();
     file.take.fileName = place.lastPathComponent();
     file.listener = m_transcription->listen(recording);
+    file.take.wordsNote = LiveTranscription::noteOf(file.listener);
     Error closingError;
     m_recorderError = &closingError;
     const bool isOpen =

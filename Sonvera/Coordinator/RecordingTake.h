@@ -15,6 +15,8 @@ struct RecordingTake {
     bool isEmpty = false;
     /// The uids of those behind the place where it's inserted.
     QStringList bookmarksToMove;
+    /// Names the note on the words that it still lacks. Null without transcription.
+    QString wordsNote;
 
     // What was there before the take, in seconds.
     /// Where its file's sound begins in the memo.

@@ -5,7 +5,7 @@
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Sonvera/Coordinator/RecordingTake.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -51,7 +51,8 @@ QVariantMap dictionaryOf(const RecordingTake &take) {
     return {{u"recording"_qs, take.recordingUid}, {u"file"_qs, take.fileName},
         {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
         {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
-        {u"position"_qs, take.positionOfFile}, {u"length"_qs, take.lengthInFile}};
+        {u"position"_qs, take.positionOfFile}, {u"length"_qs, take.lengthInFile},
+        {u"wordsNote"_qs, take.wordsNote}};
 }
 
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -64,6 +65,7 @@ RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier)
     take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_qs).toStringList();
     take.positionOfFile = dictionary.value(u"position"_qs).toDouble();
     take.lengthInFile = dictionary.value(u"length"_qs).toDouble();
+    take.wordsNote = dictionary.value(u"wordsNote"_qs).toString();
     return take;
 }
 
@@ -159,9 +161,10 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     if (!take.isOwnFile && *duration > 0)
         insertIfMissing(recording, take);
     recording->hydrateBookmarks();
-    placeTake(recording, take, *duration);
+    const RecordingEdit edit = placeTake(recording, take, *duration);
     if (!saveRow(recording))
         return false;
+    MissingWords::takeWasPlaced(take, edit);
     forget(take);
     return true;
 }

@@ -5,13 +5,17 @@
 #include <QTextCursor>
 #include <QTextDocument>
 
+#include <utility>
+
 namespace {
 constexpr int SegmentProperty = QTextFormat::UserProperty + 1;
 /// Of a line end where the transcript has a blank: the segment that begins there. One that the user adds may
 /// take it over, and comes second.
 constexpr int BreakProperty = QTextFormat::UserProperty + 2;
 
-constexpr qsizetype LongParagraph = 600, LongestParagraph = 2000;
+constexpr qsizetype ShortParagraph = 200, LongParagraph = 600, LongestParagraph = 2000;
+/// In seconds. Whoever pauses for so long begins something new.
+constexpr double LongPause = 2;
 constexpr int LineHeight = 26, ParagraphSpacing = 12;
 
 bool endsSentence(QStringView text) {
@@ -39,14 +43,21 @@ void appendTranscription(
     if (document.isEmpty())
         cursor.setBlockFormat(paragraphFormat());
     qsizetype length = cursor.positionInBlock();
+    const auto segments = transcription.segments();
+    double spokenUntil = 0;
     for (const SegmentedText::Run &run : joined.runs) {
+        const SVTranscriptionSegment &segment = segments[run.segment];
+        const double pause =
+            segment.timestamp - std::exchange(spokenUntil, segment.timestamp + segment.duration);
         if (run.segment < firstSegment)
             continue;
         QStringView words = text.sliced(run.start, run.length);
         QTextCharFormat format;
         format.setProperty(SegmentProperty, int(run.segment));
-        if (words.front() == u' ' && (length >= LongestParagraph ||
-                                         (length >= LongParagraph && endsSentence(text.first(run.start))))) {
+        const bool isParagraphOver = length >= LongestParagraph ||
+                                     (length >= ShortParagraph && pause >= LongPause) ||
+                                     (length >= LongParagraph && endsSentence(text.first(run.start)));
+        if (words.front() == u' ' && isParagraphOver) {
             QTextCharFormat lineEnd = format;
             lineEnd.setProperty(BreakProperty, int(run.segment));
             cursor.insertBlock(paragraphFormat(), lineEnd);

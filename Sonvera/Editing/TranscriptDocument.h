@@ -6,9 +6,9 @@ class QTextDocument;
 
 // A transcript as a text that can be edited, in which every word still knows its segment.
 //
-// Speech comes without paragraphs. A long run of it is broken where a sentence ends, to be read, and to be
-// laid out in portions: an hour in one paragraph would hold up every key. These breaks are none of the
-// transcript's.
+// Speech comes without paragraphs. A long run of it is broken where the speaker pauses or a sentence ends, to
+// be read, and to be laid out in portions: an hour in one paragraph would hold up every key. These breaks are
+// none of the transcript's.
 
 /// Adds the segments from `firstSegment` on; those before it are there. Can't be undone.
 void appendTranscription(

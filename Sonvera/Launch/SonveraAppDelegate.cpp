@@ -18,6 +18,7 @@
 #include "Sonvera/Launch/SetupManager.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/FinishedRecording.h"
+#include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/Model/MemoFileLock.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -52,6 +53,7 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_list = RecordingListWithDBStorage::sharedRecordingList();
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
+    TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
     loadMemos();
 
     m_screens = make<RootViewControllerManager>(m_list, m_coordinator);

@@ -8,6 +8,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Settings/Bundle.h"
+#include "Platform/Settings/Defaults.h"
 
 #include <QLocale>
 
@@ -26,6 +27,19 @@ QString nameOf(const QString &language) {
 
 QString sizeText(qint64 bytes) {
     return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
+}
+
+/// `changes` are those that the settings' screens haven't saved yet.
+QString storedIdentifier(const QString &key, const QVariantMap &changes) {
+    return (changes.contains(key) ? changes.value(key) : Defaults::standard().value(key)).toString();
+}
+
+QString stateOf(Service &service) {
+    if (const auto fetching = service.preparation())
+        return format(
+            localizedText(u"Transcription-Fetching"_qs), int(100 * fetching->currentProgressPercentage()));
+    return service.isPrepared() ? localizedText(u"Transcription-Here"_qs)
+                                : sizeText(service.preparationSize());
 }
 
 /// A name, and at the other end, in a column of its own, what is to be known of it.
@@ -115,6 +129,7 @@ void Screen::showLanguage(const QString &language, const QString &title) {
             self->setSelectedValues({chosen.isValid() ? chosen : values.value(0)});
             if (self->m_startItem)
                 self->m_startItem->setEnabled(bool(self->selectedService()));
+            self->followFetching();
             if (isNew)
                 self->serviceWasChosen();
         });
@@ -171,14 +186,6 @@ TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
     return cell;
 }
 
-QString Screen::stateOf(Service &service) const {
-    if (m_fetching && m_fetchedService->identifier() == service.identifier())
-        return format(
-            localizedText(u"Transcription-Fetching"_qs), int(100 * m_fetching->currentProgressPercentage()));
-    return service.isPrepared() ? localizedText(u"Transcription-Here"_qs)
-                                : sizeText(service.preparationSize());
-}
-
 QString Screen::titleForHeader(TableView *, int section) {
     return section == ServicesSection && !values().isEmpty() ? localizedText(u"Model"_qs) : QString();
 }
@@ -206,10 +213,14 @@ bool Screen::shouldHighlightRow(TableView *table, const IndexPath &path) {
 }
 
 void Screen::didSelectRow(TableView *table, const IndexPath &path) {
+    const auto former = selectedService();
     KTUIValueSelectorViewController::didSelectRow(table, path);
+    const auto service = selectedService();
     if (path.section == LanguageSection)
         chooseLanguage();
-    else if (selectedService())
+    else if (service && service == former && service->preparation())
+        stopFetching(service);
+    else if (service)
         serviceWasChosen();
 }
 
@@ -243,9 +254,18 @@ void Screen::chooseLanguage() {
     coordinator->startCoordinator();
 }
 
-void Screen::updateRows() {
-    if (isViewLoaded())
-        tableView()->reloadData();
+void Screen::followFetching() {
+    m_fetchingTimer = MainLoop::shared().repeat(0.5, [weak = std::weak_ptr(sharedFrom(this))] {
+        const auto self = weak.lock();
+        if (!self)
+            return;
+        const QVariantList values = self->values();
+        if (std::ranges::none_of(
+                values, [](const QVariant &value) { return bool(objectOf<Service>(value)->preparation()); }))
+            self->m_fetchingTimer.invalidate();
+        if (self->isViewLoaded())
+            self->tableView()->reloadData();
+    });
 }
 
 // Among the settings
@@ -254,12 +274,12 @@ void Screen::editSetting(const QVariantMap &setting, const ObjectPointer &) {
     m_settingKey = setting.value(u"Key"_qs).toString();
     const QString title = setting.value(u"Title"_qs).toString();
     setTitle(localizedText(title));
-    setServiceIdentifier(m_defaults ? m_defaults->value(m_settingKey).toString() : QString());
+    setServiceIdentifier(storedIdentifier(m_settingKey, m_defaults ? *m_defaults : QVariantMap()));
 }
 
 QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
     SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
-    const QString identifier = defaults.value(setting.value(u"Key"_qs).toString()).toString();
+    const QString identifier = storedIdentifier(setting.value(u"Key"_qs).toString(), defaults);
     auto service = catalogue.serviceWithIdentifier(identifier);
     if (!service)
         service = catalogue.serviceWithIdentifier(catalogue.defaultServiceIdentifier());
@@ -276,7 +296,7 @@ void Screen::serviceWasChosen() {
     if (!m_defaults || !service)
         return;
     m_defaults->insert(m_settingKey, service->identifier());
-    if (!service->isPrepared() && !m_fetching)
+    if (!service->isPrepared() && !service->preparation())
         fetchService(service);
 }
 
@@ -288,26 +308,32 @@ void Screen::fetchService(const Service::Pointer &service) {
     const std::weak_ptr<Screen> weak = sharedFrom(this);
     question->addActionWithTitle(
         localizedText(u"Transcription-Fetch"_qs), AlertAction::Style::Default, [=](const auto &) {
-            const auto self = weak.lock();
-            if (!self)
-                return;
-            self->m_fetchedService = service;
-            self->m_fetching = service->prepare();
-            self->m_fetchingTimer = MainLoop::shared().repeat(0.5, [weak] {
-                const auto self = weak.lock();
-                if (!self || !self->m_fetching)
-                    return;
-                if (self->m_fetching->isStopped()) {
-                    const auto fetching = std::exchange(self->m_fetching, nullptr);
-                    self->m_fetchingTimer.invalidate();
-                    if (const Error error = fetching->error(); error && !error.isCancelled())
+            // It goes on when the screen is left.
+            const auto fetching = service->prepare();
+            fetching->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
+                if (const Error error = fetching->error(); error && !error.isCancelled())
+                    MainLoop::shared().post([error] {
                         KTUIAlertControllerManager::infoAlertControllerWithTitle(
                             localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription())
-                            ->presentFromViewController(self);
-                }
-                self->updateRows();
+                            ->tryPresentInKeyWindow();
+                    });
             });
+            if (const auto self = weak.lock())
+                self->followFetching();
         });
     question->addCancelActionWithTitle(localizedText(u"Transcription-NotNow"_qs));
+    question->presentFromViewController(sharedFrom(this));
+}
+
+void Screen::stopFetching(const Service::Pointer &service) {
+    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
+        format(localizedText(u"Transcription-StopFetchingTitle"_qs), service->title()),
+        localizedText(u"Transcription-StopFetchingMessage"_qs), AlertController::Style::Alert);
+    question->addActionWithTitle(
+        localizedText(u"Transcription-Stop"_qs), AlertAction::Style::Default, [service](const auto &) {
+            if (const auto fetching = service->preparation())
+                fetching->cancel();
+        });
+    question->addCancelActionWithTitle();
     question->presentFromViewController(sharedFrom(this));
 }

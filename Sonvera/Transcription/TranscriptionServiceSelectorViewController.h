@@ -43,16 +43,14 @@ private:
     void chooseLanguage();
     void serviceWasChosen();
     void fetchService(const SVSpeechRecognizerService::Pointer &service);
-    QString stateOf(SVSpeechRecognizerService &service) const;
-    void updateRows();
+    void stopFetching(const SVSpeechRecognizerService::Pointer &service);
+    /// Shows how far they are, until all have ended.
+    void followFetching();
 
     QString m_language;
     KTUISettingsValues m_defaults;
     QString m_settingKey;
     std::shared_ptr<BarButtonItem> m_startItem;
     std::shared_ptr<KTUIControllerCoordinator> m_languageCoordinator;
-    /// What is being fetched, and how far it is.
-    SVSpeechRecognizerService::Pointer m_fetchedService;
-    KTNSProgress::Pointer m_fetching;
     Timer m_fetchingTimer;
 };

@@ -7,8 +7,10 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
-#include "Sonvera/Transcription/MemoSound.h"
+#include "Sonvera/Coordinator/MemoSound.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
+
+#include <QUuid>
 
 using Task = TranscriptionTaskCoordinator;
 
@@ -18,6 +20,11 @@ QList<Task::Pointer> &runningTasks() {
     static auto &tasks = *new QList<Task::Pointer>;
     return tasks;
 }
+
+const std::shared_ptr<DispatchQueue> &notes() {
+    static const auto queue = DispatchQueue::serial(u"Notes on transcriptions"_qs);
+    return queue;
+}
 } // namespace
 
 Task::Pointer Task::runningTask(const Recording::Pointer &recording) {
@@ -25,6 +32,33 @@ Task::Pointer Task::runningTask(const Recording::Pointer &recording) {
         if (task->m_recording == recording)
             return task;
     return nullptr;
+}
+
+void Task::beginUnfinishedTasks(const RecordingList::Pointer &list) {
+    DispatchQueue::global()->async([list] {
+        for (const MissingWords::Note &note : MissingWords::all()) {
+            if (!note.isWholeMemo)
+                continue;
+            const auto recording = list->recordingForUid(note.recordingUid);
+            if (!recording) {
+                if (list->knowsItsRecordings())
+                    MissingWords::remove(note.identifier);
+                continue;
+            }
+            TakeNotes::finishEarlier(recording);
+            MainLoop::shared().post([recording, note] {
+                SVSpeechRecognizer::fetchServiceWithIdentifier(note.serviceIdentifier,
+                    [recording, note](const SVSpeechRecognizerService::Pointer &service) {
+                        // A model that has gone may come back.
+                        if (!service || !service->isPrepared() || recording->transcriptionProgress())
+                            return;
+                        const auto task = make<Task>(nullptr, recording);
+                        task->m_note = note.identifier;
+                        task->begin(service);
+                    });
+            });
+        }
+    });
 }
 
 void Task::init(const KTUIControllerCoordinator::Controller &presenter, const Recording::Pointer &recording) {
@@ -60,7 +94,6 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     m_progress->setName(format(localizedText(u"Transcribing"_qs), m_recording->title()));
     m_progress->setTag(SVSpeechRecognitionTask::progressTag);
     m_progress->setCancelable(true);
-    m_progress->setBackgroundTask(true);
     m_progress->setProgressProcessorBlock([weak = std::weak_ptr(self)](const KTNSProgress::Pointer &) {
         MainLoop::shared().post([weak] {
             if (const auto self = weak.lock(); self && self->m_step)
@@ -86,6 +119,11 @@ void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
     const auto recognizer = service->recognizer();
     if (!recognizer)
         return finish({}, Error::cocoa(CocoaError::FileReadNoSuchFile));
+    if (m_note.isNull())
+        m_note = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    notes()->async([note = MissingWords::Note{m_note, m_recording->uid(), service->identifier(), true, {}}] {
+        MissingWords::write(note);
+    });
     const auto request = make<SVSpeechSourceRecognitionRequest>(
         [recording = m_recording](Error *error) { return soundOfMemo(recording, error); });
     const auto self = sharedFrom(this);
@@ -123,6 +161,8 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
                                   : problem;
     m_observation.end();
     m_step = nullptr;
+    if (!m_note.isNull())
+        notes()->async([note = m_note] { MissingWords::remove(note); });
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
     else if (!error && !m_recording->isDeleted())

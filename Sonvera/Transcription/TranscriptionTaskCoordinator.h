@@ -1,7 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerCoordinator.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
 /// Transcribes a memo: asks how, fetches what that needs, and recognises. Main thread only.
@@ -24,6 +24,9 @@ public:
 
     /// The one at work on a memo, or null.
     static Pointer runningTask(const Recording::Pointer &recording);
+
+    /// Begins again what the program had begun when it ended.
+    static void beginUnfinishedTasks(const RecordingList::Pointer &list);
 
     void init(const KTUIControllerCoordinator::Controller &presenter, const Recording::Pointer &recording);
     /// Whoever is the delegate gets the transcript in place of the memo.
@@ -48,5 +51,6 @@ private:
     std::shared_ptr<KTUIControllerCoordinator> m_question;
     KTNSProgress::Pointer m_progress, m_step;
     Observation m_observation;
-    float m_share = 0;
+    /// Names the note that outlives the program.
+    QString m_note;
 };

@@ -259,6 +259,8 @@ SVTranscription Recording::transcriptionForRecordingDescriptions(
         const auto recording = recordingOf(description);
         const double position = from(description), length = knownLength(description, recording);
         const SVTranscription piece = recording ? recording->transcription()
+                                                      .transcriptionBySplittingAtTimestamp(position)
+                                                      .transcriptionBySplittingAtTimestamp(position + length)
                                                       .subtranscriptionFromTimestamp(position)
                                                       .subtranscriptionToTimestamp(length)
                                                 : SVTranscription();

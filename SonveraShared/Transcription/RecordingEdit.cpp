@@ -2,10 +2,12 @@
 
 SVTranscription transcriptionByReplacing(
     const SVTranscription &transcription, const RecordingEdit &edit, const SVTranscription &replacement) {
-    return transcription.subtranscriptionToTimestamp(edit.position)
+    const double removedEnd = edit.position + edit.removedLength;
+    const SVTranscription former = transcription.transcriptionBySplittingAtTimestamp(edit.position)
+                                       .transcriptionBySplittingAtTimestamp(removedEnd);
+    return former.subtranscriptionToTimestamp(edit.position)
         .transcriptionByAppendingTranscription(replacement.subtranscriptionToTimestamp(edit.insertedLength))
-        .transcriptionByAppendingTranscription(
-            transcription.subtranscriptionFromTimestamp(edit.position + edit.removedLength));
+        .transcriptionByAppendingTranscription(former.subtranscriptionFromTimestamp(removedEnd));
 }
 
 SVTranscription transcriptionAfterEdits(

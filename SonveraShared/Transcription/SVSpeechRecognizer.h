@@ -27,6 +27,8 @@ public:
     virtual qint64 preparationSize() const { return 0; }
     /// Gets what the service lacks.
     virtual KTNSProgress::Pointer prepare() { return KTNSProgress::finishedProgressWithError({}); }
+    /// What prepare() is still doing, whoever has called it; else null.
+    virtual KTNSProgress::Pointer preparation() { return nullptr; }
 };
 
 /// Sound to be recognised.

@@ -1,5 +1,7 @@
 #include "SonveraShared/Transcription/SVTranscription.h"
 
+#include <QTextBoundaryFinder>
+
 #include <algorithm>
 #include <cmath>
 
@@ -72,6 +74,28 @@ SVTranscription SVTranscription::subtranscriptionFromTimestamp(double timestamp)
         kept.append(segment);
     }
     return SVTranscription(kept);
+}
+
+SVTranscription SVTranscription::transcriptionBySplittingAtTimestamp(double timestamp) const {
+    if (isNull())
+        return *this;
+    QList<SVTranscriptionSegment> split;
+    for (const SVTranscriptionSegment &segment : segments()) {
+        split.append(segment);
+        const double before = timestamp - segment.timestamp;
+        if (before <= 0 || before >= segment.duration)
+            continue;
+        // Lines may also break between the letters of scripts that put no blanks between words.
+        const QString &text = segment.substring;
+        QTextBoundaryFinder words(QTextBoundaryFinder::Line, text);
+        words.setPosition(qsizetype(std::ceil(double(text.size()) * before / segment.duration)));
+        const qsizetype cut = words.isAtBoundary() ? words.position() : words.toNextBoundary();
+        if (cut <= 0 || cut >= text.size())
+            continue;
+        split.last() = {segment.timestamp, before, text.first(cut)};
+        split.append({timestamp, segment.duration - before, text.sliced(cut)});
+    }
+    return SVTranscription(split);
 }
 
 SVTranscription SVTranscription::transcriptionAddingToTimestamp(double seconds) const {

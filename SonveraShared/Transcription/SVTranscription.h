@@ -38,6 +38,9 @@ public:
     SVTranscription subtranscriptionToTimestamp(double timestamp) const;
     /// What starts at or after `timestamp`, which becomes the beginning.
     SVTranscription subtranscriptionFromTimestamp(double timestamp) const;
+    /// A segment that is being spoken then falls into two, between words, so that a cut there takes none of
+    /// them along. When exactly each was spoken is estimated by the letters.
+    SVTranscription transcriptionBySplittingAtTimestamp(double timestamp) const;
     SVTranscription transcriptionAddingToTimestamp(double seconds) const;
     SVTranscription transcriptionByAppendingTranscription(const SVTranscription &other) const;
     SVTranscription transcriptionByInsertingTranscription(

@@ -75,6 +75,7 @@ public:
                    ? WhisperModels::download(*m_downloadable)
                    : KTNSProgress::finishedProgressWithError(Error::cocoa(CocoaError::FileReadNoSuchFile));
     }
+    KTNSProgress::Pointer preparation() override { return WhisperModels::runningDownload(m_model); }
 
 private:
     const QString m_language, m_model;

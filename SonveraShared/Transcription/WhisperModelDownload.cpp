@@ -37,8 +37,13 @@ public:
         FileManager &files = FileManager::defaultManager();
         if (!files.createFolder(WhisperModels::folder(), true, {}, error))
             return false;
-        if (!fetch(error))
-            return false;
+        Error problem;
+        if (!fetch(&problem)) {
+            // What came stays for the next time, unless others need the room now.
+            if (m_fetched != m_part || problem.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+                files.removeItem(m_fetched);
+            return fail(error, problem);
+        }
         const bool isModel = unpack(error) && check(error);
         if (m_progress->isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));
@@ -55,7 +60,7 @@ public:
     }
 
 private:
-    static constexpr qint64 Piece = 16 << 20;
+    static constexpr qint64 Piece = 4 << 20;
     struct Answer {
         HttpResponse response;
         QByteArray data;
@@ -82,17 +87,19 @@ private:
     }
 
     bool fetch(const Url &url, Error *error) {
-        constexpr int Attempts = 30;
+        // A connection may break often, but one that never was there won't come soon.
+        constexpr int Attempts = 30, FirstAttempts = 5;
+        constexpr double LongestSilence = 60;
         DiskFile file;
         const bool exists = FileManager::defaultManager().fileExists(m_part);
         if (!file.open(m_part, exists ? DiskFile::Mode::Writing : DiskFile::Mode::Creating, error))
             return false;
         qint64 here = qint64(file.size()), total = -1;
+        bool hasReceived = false;
+        double lastReceived = MainLoop::shared().uptime();
         for (int failures = 0; total < 0 || here < total;) {
             m_progress->setCurrentProgress(float(here));
             const auto answer = fetchPiece(url, here);
-            if (m_progress->isCanceled())
-                return fail(error, Error::cocoa(CocoaError::UserCancelled));
             const int status = answer->response.status;
             if (status == 416 && here > 0) {
                 // The file there has another length than the one that was begun, or this is all of it.
@@ -115,21 +122,37 @@ private:
                 else
                     total = said;
                 m_progress->setMaxProgress(float(std::max(total, m_model.size)));
+                if (!hasRoomFor(total - here, error))
+                    return false;
                 if (!file.writeAt(quint64(here), answer->data, error))
                     return false;
                 here += answer->data.size();
-                if (!answer->data.isEmpty())
+                if (!answer->data.isEmpty()) {
                     failures = 0;
-                if (!answer->error && !answer->data.isEmpty())
-                    continue;
+                    hasReceived = true;
+                    lastReceived = MainLoop::shared().uptime();
+                    if (!answer->error)
+                        continue;
+                }
             }
-            if (++failures == Attempts)
+            if (++failures == (hasReceived ? Attempts : FirstAttempts) ||
+                MainLoop::shared().uptime() - lastReceived > LongestSilence)
                 return fail(error, answer->error ? answer->error : Error::url(UrlError::BadServerResponse));
             MainLoop::shared().sleep(1);
             if (m_progress->isCanceled())
                 return fail(error, Error::cocoa(CocoaError::UserCancelled));
         }
         return here == total || fail(error, wrongFile());
+    }
+
+    /// Recordings need some, too.
+    static bool hasRoomFor(qint64 bytes, Error *error) {
+        constexpr qint64 Reserve = 500'000'000;
+        const QVariant free = FileManager::defaultManager()
+                                  .attributesOfFileSystem(WhisperModels::folder())
+                                  .value(FileAttribute::systemFreeSize);
+        return !free.isValid() || free.toLongLong() >= bytes + Reserve ||
+               fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
     }
 
     /// From a server that only gives whole files. Maybe it's none, but the login page of a network: what came
@@ -256,20 +279,33 @@ private:
     std::mutex m_mutex;
     std::shared_ptr<HttpTransfer> m_transfer;
 };
+
+struct Running {
+    std::recursive_mutex mutex;
+    QHash<QString, std::weak_ptr<KTNSProgress>> downloads;
+};
+
+Running &running() {
+    static auto &running = *new Running;
+    return running;
+}
 } // namespace
 
+KTNSProgress::Pointer WhisperModels::runningDownload(const QString &name) {
+    const std::lock_guard lock(running().mutex);
+    const auto progress = running().downloads.value(name).lock();
+    return progress && !progress->isStopped() ? progress : nullptr;
+}
+
 KTNSProgress::Pointer WhisperModels::download(const WhisperModel &model) {
-    static std::mutex mutex;
-    static auto &running = *new QHash<QString, std::weak_ptr<KTNSProgress>>;
-    const std::lock_guard lock(mutex);
-    if (const auto progress = running.value(model.name).lock(); progress && !progress->isStopped())
+    const std::lock_guard lock(running().mutex);
+    if (const auto progress = runningDownload(model.name))
         return progress;
 
     const auto progress = KTNSProgress::progress();
-    running.insert(model.name, progress);
+    running().downloads.insert(model.name, progress);
     progress->setMaxProgress(float(model.size));
     progress->setCancelable(true);
-    progress->setBackgroundTask(true);
     progress->setDisplaysNetworkActivity(true);
     const auto download = std::make_shared<Download>(model, progress);
     progress->setProgressProcessorBlock([weak = std::weak_ptr(download)](const KTNSProgress::Pointer &) {

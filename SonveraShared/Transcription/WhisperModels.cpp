@@ -3,6 +3,8 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 
+#include <QDateTime>
+#include <QFileInfo>
 #include <QMap>
 
 #include <mutex>
@@ -11,6 +13,8 @@ namespace {
 struct Known {
     std::mutex mutex;
     QMap<QString, QString> paths;
+    /// With the time when the file was written.
+    QMap<QString, QDateTime> unreadable;
 };
 
 Known &known() {
@@ -58,5 +62,17 @@ void WhisperModels::update() {
             paths.insert(name, folder + u'/' + file);
     }
     const std::lock_guard lock(known().mutex);
+    paths.removeIf([](const auto &model) {
+        const auto found = known().unreadable.constFind(model.value());
+        return found != known().unreadable.constEnd() && *found == QFileInfo(model.value()).lastModified();
+    });
     known().paths = paths;
+}
+
+void WhisperModels::leaveOut(const QString &path) {
+    {
+        const std::lock_guard lock(known().mutex);
+        known().unreadable.insert(path, QFileInfo(path).lastModified());
+    }
+    update();
 }

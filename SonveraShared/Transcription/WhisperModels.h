@@ -27,10 +27,15 @@ QStringList names();
 QString path(const QString &name);
 /// Looks into the folder. Not for the main thread.
 void update();
+/// Whisper doesn't take that file. Until there is another one in its place, the model counts as missing, and
+/// can be fetched again. Not for the main thread.
+void leaveOut(const QString &path);
 
 /// Fetches a model from where the library setting "WhisperModelsURL" says. What came before a break is kept,
 /// and the next call goes on from there. It counts only when it is exactly the model that it should be. The
 /// progress counts bytes, and can be cancelled.
 KTNSProgress::Pointer download(const WhisperModel &model);
+/// Null when that model isn't being fetched.
+KTNSProgress::Pointer runningDownload(const QString &name);
 
 } // namespace WhisperModels

@@ -5,6 +5,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/ChildProcess.h"
 #include "SonveraShared/Transcription/SpeechStretches.h"
+#include "SonveraShared/Transcription/WhisperModels.h"
 #include "Transcriber/Messages.h"
 
 #include <QFile>
@@ -231,8 +232,10 @@ private:
             return {};
         const std::optional<int> code = process->waitForExit();
         logger()->error("Whisper ended (%d) with %@", code.value_or(-1), m_modelPath);
-        return transcriptionError(code == Transcriber::UnreadableModel ? u"Error-TranscriptionModel"_qs
-                                                                       : u"Error-TranscriptionEnded"_qs);
+        if (code != Transcriber::UnreadableModel)
+            return transcriptionError(u"Error-TranscriptionEnded"_qs);
+        WhisperModels::leaveOut(m_modelPath);
+        return transcriptionError(u"Error-TranscriptionModel"_qs);
     }
 
     /// Only the first end counts.

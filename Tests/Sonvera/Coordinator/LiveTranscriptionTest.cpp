@@ -21,6 +21,8 @@ public:
         std::atomic<bool> hasEnded = false;
         ResultHandler handler;
         QString word;
+        /// Of a request for sound that is there already.
+        AudioBuffer sound;
     };
     class Task : public SVSpeechRecognitionTask {
     public:
@@ -34,7 +36,13 @@ public:
     SVSpeechAudioBufferRecognitionRequest::Pointer audioBufferRequest() override { return make<Request>(); }
     SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
         const SVSpeechRecognitionRequest::Pointer &request, const ResultHandler &resultHandler) override {
-        const auto own = std::static_pointer_cast<Request>(request);
+        auto own = std::dynamic_pointer_cast<Request>(request);
+        if (const auto former = std::dynamic_pointer_cast<SVSpeechSourceRecognitionRequest>(request)) {
+            own = make<Request>();
+            own->sound = readAll(*former->open(nullptr));
+            own->seconds = double(own->sound.frames()) / own->sound.format().sampleRate;
+            own->hasEnded = true;
+        }
         own->handler = resultHandler;
         own->word = QChar(char16_t(u'a' + requests.size()));
         requests.append(own);
@@ -165,4 +173,55 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
     EXPECT_EQ(recognizer.requests.size(), 3);
     EXPECT_FALSE(memo->transcriptionProgress());
+}
+
+TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
+    const auto missing = [](qsizetype notes, qsizetype stretches) {
+        return wait([=] {
+            finishWork();
+            const auto all = MissingWords::all();
+            qsizetype count = 0;
+            for (const auto &note : all)
+                count += note.stretches.size();
+            return all.size() == notes && count == stretches;
+        });
+    };
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 2);
+    coordinator->stop();
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(500, 1);
+    coordinator->setRecording(nullptr);
+    recognizer.finish(1);
+    expectWords(memo, u"b0 1"_qs);
+    ASSERT_TRUE(missing(1, 2));
+    // The program was killed while it recorded this one.
+    const auto killed = newMemo(u"Killed"_qs);
+    saveSound(killed->currentURL().path(), tone({16000, 1}, 1, 700));
+    const RecordingTake take = {.identifier = u"take"_qs,
+        .recordingUid = killed->uid(),
+        .fileName = killed->fileName(),
+        .isOwnFile = true,
+        .wordsNote = u"words"_qs};
+    TakeNotes::write(killed, take);
+    TakeNotes::leave(take);
+    MissingWords::write({u"words"_qs, killed->uid(), service->identifier(), false, {}});
+
+    const auto next = make<RecordingAudioManager>();
+    next->setRecordingList(list);
+    ASSERT_TRUE(wait([&] { return recognizer.requests.size() == 3; }));
+    // One after the other; the second memo waits.
+    EXPECT_TRUE(memo->transcriptionProgress());
+    ASSERT_TRUE(wait([&] { return bool(killed->transcriptionProgress()); }));
+    const bool isMemoFirst = recognizer.requests[2]->seconds > 1.5;
+    EXPECT_GT(strength(recognizer.requests[2]->sound, isMemoFirst ? 300 : 700, 1000, 10000), 0.4);
+    recognizer.finish(2);
+    ASSERT_TRUE(wait([&] { return recognizer.requests.size() == 4; }));
+    recognizer.finish(3);
+    expectWords(memo, isMemoFirst ? u"c0 0, b0 1, c1 2"_qs : u"d0 0, b0 1, d1 2"_qs);
+    expectWords(killed, isMemoFirst ? u"d0 0"_qs : u"c0 0"_qs);
+    EXPECT_FALSE(memo->transcriptionProgress());
+    EXPECT_TRUE(missing(0, 0));
 }

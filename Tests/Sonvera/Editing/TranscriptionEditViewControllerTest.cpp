@@ -165,6 +165,18 @@ TEST_F(TranscriptionEditViewControllerTest, LongSpeechHasParagraphsOnTheScreenAl
     close();
 }
 
+TEST_F(TranscriptionEditViewControllerTest, APauseBeginsAParagraph) {
+    // Every tenth piece follows after a silence.
+    QList<SVTranscriptionSegment> segments;
+    for (int i = 0; i < 30; ++i)
+        segments.append({3.0 * i + (i / 10) * 4, 3, QString("words without any full stop %1").arg(i)});
+    const auto editor = open(SVTranscription(segments));
+    const auto *document = editor->textView()->document();
+    ASSERT_EQ(document->blockCount(), 3);
+    EXPECT_TRUE(document->findBlockByNumber(1).text().endsWith("stop 19"));
+    close();
+}
+
 TEST_F(TranscriptionEditViewControllerTest, AParagraphGoesAndTheLineEndBeforeItStays) {
     QStringList sentences = {"Intro\n"};
     for (int i = 0; i < 100; ++i)

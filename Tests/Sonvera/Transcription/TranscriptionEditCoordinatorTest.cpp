@@ -56,10 +56,13 @@ public:
     QString title() const override { return "Test"; }
     std::shared_ptr<SVSpeechRecognizer> recognizer() override { return isHere ? own : nullptr; }
     bool isPrepared() override { return isHere; }
-    KTNSProgress::Pointer prepare() override { return preparation = KTNSProgress::progress(); }
+    KTNSProgress::Pointer prepare() override { return fetching = KTNSProgress::progress(); }
+    KTNSProgress::Pointer preparation() override {
+        return fetching && !fetching->isStopped() ? fetching : nullptr;
+    }
 
     bool isHere = true;
-    KTNSProgress::Pointer preparation;
+    KTNSProgress::Pointer fetching;
     const std::shared_ptr<Recognizer> own = make<Recognizer>();
 };
 
@@ -314,10 +317,10 @@ TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
     const auto editor = open();
     transcribe(editor);
     EXPECT_FALSE(recognizer.request);
-    service->preparation->setCurrentProgress(0.5);
+    service->fetching->setCurrentProgress(0.5);
     EXPECT_FLOAT_EQ(editor->progress->currentProgressPercentage(), 0.25);
     service->isHere = true;
-    service->preparation->setProgressFinishedWithError();
+    service->fetching->setProgressFinishedWithError();
     settle();
     ASSERT_TRUE(recognizer.request);
     recognizer.task->progress()->setCurrentProgress(0.5);
@@ -325,6 +328,34 @@ TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
     recognizer.hear("one", true);
     settle();
     EXPECT_EQ(textOf(editor->text), "one");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, SettingsShowWhatIsBeingFetchedAndStopIt) {
+    service->isHere = false;
+    const QVariantMap setting = {{"Key", "TranscriptionDefaultServiceIdentifier"}, {"Title", "Service"}};
+    const auto open = [&] {
+        const auto screen = make<TranscriptionServiceSelectorViewController>();
+        screen->setDefaults(std::make_shared<QVariantMap>());
+        screen->editSetting(setting, nullptr);
+        window->setRootViewController(make<NavigationController>(screen));
+        settle();
+        return screen;
+    };
+    const auto choose = [&](const std::shared_ptr<TranscriptionServiceSelectorViewController> &screen,
+                            qsizetype answer) {
+        screen->didSelectRow(screen->tableView(), {1, 0});
+        settle();
+        const auto alert = std::dynamic_pointer_cast<AlertController>(screen->presentedViewController());
+        ASSERT_TRUE(alert);
+        alert->choose(alert->actions()[answer]);
+        settle();
+    };
+    choose(open(), 0);
+    ASSERT_TRUE(service->fetching);
+    service->fetching->setCancelable(true);
+    // Also when the screen was left and comes back.
+    choose(open(), 0);
+    EXPECT_TRUE(service->fetching->isCanceled());
 }
 
 } // namespace

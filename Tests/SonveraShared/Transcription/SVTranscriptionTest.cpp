@@ -29,6 +29,27 @@ TEST(SVTranscriptionTest, CutsAndJoins) {
     EXPECT_EQ(first.transcriptionByChangingRate(0), first);
 }
 
+TEST(SVTranscriptionTest, SplitsWhatIsBeingSpoken) {
+    const struct {
+        const char *name;
+        QString text;
+        double timestamp;
+        QString expected;
+    } cases[] = {
+        {"between words", "one two six", 4, "2+2 one two |4+2 six"},
+        {"in a word, which stays with its beginning", "one two six", 3, "2+1 one |3+3 two six"},
+        {"in the last word", "one two six", 5.5, "2+4 one two six"},
+        {"at its beginning", "one two six", 2, "2+4 one two six"},
+        {"at its end", "one two six", 6, "2+4 one two six"},
+        {"without blanks", u"今日は天気"_qs, 3, u"2+1 今日|3+3 は天気"_qs},
+        {"without text", "", 3, "2+4 "},
+    };
+    for (const auto &[name, text, timestamp, expected] : cases)
+        EXPECT_EQ(
+            summary(SVTranscription({{2, 4, text}}).transcriptionBySplittingAtTimestamp(timestamp)), expected)
+            << name;
+}
+
 TEST(SVTranscriptionTest, TurnsAnEditedTextBack) {
     SegmentedText text = SVTranscription::attributedStringForTranscription(words);
     EXPECT_EQ(text.text, "Good morning all\nof you");

@@ -106,7 +106,7 @@ TEST_F(WhisperModelsTest, GoesOnInALaterDownload) {
     std::atomic<qint64> sent = 0;
     EXPECT_FALSE(fetch(serving(model, [&](int, Answer &answer) { sent += answer.body.size(); })));
     EXPECT_TRUE(fetched() == model);
-    EXPECT_LT(sent, 2 << 20);
+    EXPECT_LE(sent, model.size() - (4 << 20));
 }
 
 TEST_F(WhisperModelsTest, TakesWholeFilesAndArchives) {
@@ -167,7 +167,7 @@ TEST_F(WhisperModelsTest, AWebPageTakesNothingAway) {
     })));
     std::atomic<qint64> sent = 0;
     EXPECT_FALSE(fetch(serving(model, [&](int, Answer &answer) { sent += answer.body.size(); })));
-    EXPECT_LT(sent, 2 << 20);
+    EXPECT_LE(sent, model.size() - (4 << 20));
 }
 
 TEST_F(WhisperModelsTest, EndsWhenItIsCancelled) {

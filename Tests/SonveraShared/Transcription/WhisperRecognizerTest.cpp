@@ -6,7 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Transcription/WhisperModels.h"
 #include "Tests/Support/Sounds.h"
-#include "Tests/Support/TestFiles.h"
+#include "Tests/Support/Speech.h"
 
 #include <QTemporaryDir>
 
@@ -15,28 +15,6 @@
 #include <gmock/gmock.h>
 
 namespace {
-/// Noise, which the model of random weights takes for words.
-class Noise : public AudioSource {
-public:
-    explicit Noise(double seconds)
-        : m_length(qint64(seconds * 16000)) {}
-    AudioFormat format() const override { return {16000, 1}; }
-    qint64 length() const override { return m_length; }
-    qint64 position() const override { return m_position; }
-    void seek(qint64 frame) override { m_position = frame; }
-    qint64 read(float *samples, qint64 frames, Error *) override {
-        const qint64 count = std::min(frames, m_length - m_position);
-        for (qint64 frame = 0; frame < count; ++frame)
-            samples[frame] = float((m_position + frame) * 7919 % 1009) / 2018;
-        m_position += count;
-        return count;
-    }
-
-private:
-    const qint64 m_length;
-    qint64 m_position = 0;
-};
-
 SVSpeechRecognitionRequest::Pointer noise(double seconds) {
     return make<SVSpeechSourceRecognitionRequest>([=](Error *) { return std::make_unique<Noise>(seconds); });
 }
@@ -45,10 +23,7 @@ class WhisperRecognizerTest : public testing::Test {
 protected:
     static void SetUpTestSuite() {
         model = folder().filePath("model.bin");
-        // QProcess forks in a way that the thread sanitizer refuses.
-        const QString command =
-            QStringLiteral("python3 '%1' '%2'").arg(sourceFile("Tests/Support/tiny-model.py"), model);
-        ASSERT_EQ(std::system(qPrintable(command)), 0);
+        writeSpeechModel(model);
     }
     static QTemporaryDir &folder() {
         static QTemporaryDir folder;
@@ -220,6 +195,18 @@ TEST_F(WhisperRecognizerTest, FindsServicesByLanguageAndModel) {
         EXPECT_EQ((*service)->isPrepared(), isPrepared) << identifier;
         EXPECT_EQ(bool((*service)->recognizer()), isPrepared) << identifier;
     }
+    // One that whisper doesn't take is missing until another file is there.
+    const QString small = WhisperModels::path("small");
+    files.writeFile("<html>", small);
+    Listener listener;
+    const auto task =
+        whisperRecognizer(small, "de")->recognitionTaskWithRequest(noise(2), listener.handler());
+    listener.ended.wait();
+    EXPECT_FALSE(catalogue->serviceWithIdentifier("whisper_de_small")->isPrepared());
+    files.removeItem(small);
+    files.copyItem(model, small);
+    WhisperModels::update();
+    EXPECT_TRUE(catalogue->serviceWithIdentifier("whisper_de_small")->isPrepared());
     QStringList titles;
     catalogue->fetchServicesForLanguage("en", [&](const auto &services) {
         for (const auto &service : services)

@@ -1,0 +1,89 @@
+#include "Sonvera/Coordinator/MissingWords.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Formats/PropertyList.h"
+
+#include <QDir>
+
+namespace {
+QString folder() {
+    return Containers::library() + u"/Missing Words"_qs;
+}
+
+QString pathOf(const QString &identifier) {
+    return folder() + u'/' + identifier + u".plist"_qs;
+}
+
+MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
+    MissingWords::Note note = {identifier, dictionary.value(u"recording"_qs).toString(),
+        dictionary.value(u"service"_qs).toString(), dictionary.value(u"isWholeMemo"_qs).toBool(), {}};
+    const QVariantList numbers = dictionary.value(u"stretches"_qs).toList();
+    double heard = 0;
+    for (qsizetype index = 0; index + 1 < numbers.size(); index += 2) {
+        note.stretches.append({heard, numbers[index].toDouble(), numbers[index + 1].toDouble()});
+        heard += note.stretches.last().length;
+    }
+    return note;
+}
+} // namespace
+
+QList<HeardStretch> stretchesAfter(const RecordingEdit &edit, const QList<HeardStretch> &stretches) {
+    QList<HeardStretch> kept;
+    const double removedEnd = edit.position + edit.removedLength;
+    const double shift = edit.insertedLength - edit.removedLength;
+    for (const HeardStretch &stretch : stretches) {
+        if (stretch.position < edit.position)
+            kept.append({stretch.heardFrom, stretch.position,
+                std::min(stretch.end(), edit.position) - stretch.position});
+        if (const double from = std::max(stretch.position, removedEnd); stretch.end() > from)
+            kept.append({stretch.heardFrom + from - stretch.position, from + shift, stretch.end() - from});
+    }
+    return kept;
+}
+
+void MissingWords::write(const Note &note) {
+    QVariantList numbers;
+    for (const HeardStretch &stretch : note.stretches)
+        numbers << stretch.position << stretch.length;
+    const QVariantMap dictionary = {{u"recording"_qs, note.recordingUid},
+        {u"service"_qs, note.serviceIdentifier}, {u"isWholeMemo"_qs, note.isWholeMemo},
+        {u"stretches"_qs, numbers}};
+    Error error;
+    if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
+        !PropertyList::writeFile(dictionary, pathOf(note.identifier), PropertyList::Format::Binary, &error))
+        Recording::memosLogger()->errorWithError(error);
+}
+
+void MissingWords::remove(const QString &identifier) {
+    FileManager::defaultManager().removeItem(pathOf(identifier));
+}
+
+QList<MissingWords::Note> MissingWords::all() {
+    QList<Note> notes;
+    for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
+        Error error;
+        const QVariant note = PropertyList::readFile(folder() + u'/' + name, &error);
+        if (error)
+            Recording::memosLogger()->errorWithError(error);
+        else
+            notes.append(noteFrom(note.toMap(), name.chopped(6)));
+    }
+    return notes;
+}
+
+void MissingWords::takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit) {
+    RecordingEdit change = edit;
+    // What a memo's own file holds may have been noted before the crash.
+    if (take.isOwnFile)
+        change.removedLength = change.insertedLength;
+    for (Note &note : all()) {
+        if (note.recordingUid != take.recordingUid || note.isWholeMemo)
+            continue;
+        note.stretches = stretchesAfter(change, note.stretches);
+        if (note.identifier == take.wordsNote && edit.insertedLength > 0)
+            note.stretches.append({0, edit.position, edit.insertedLength});
+        write(note);
+    }
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Sonvera/Coordinator/RecordingTake.h"
+
+/// A stretch of what a recogniser hears, and where it is in the memo now. In seconds.
+struct HeardStretch {
+    double heardFrom = 0, position = 0, length = 0;
+    double end() const { return position + length; }
+    bool operator==(const HeardStretch &) const = default;
+};
+/// What follows the edit moves, what it removed goes, and a stretch around it falls into two.
+QList<HeardStretch> stretchesAfter(const RecordingEdit &edit, const QList<HeardStretch> &stretches);
+
+/// Notes on disk for which sound words are still to come, so that the next start can see to it when the
+/// program ends before them. Not for the main thread.
+namespace MissingWords {
+
+struct Note {
+    QString identifier;
+    QString recordingUid;
+    QString serviceIdentifier;
+    /// The user has asked for all of the memo's words. Otherwise `stretches` are missing.
+    bool isWholeMemo = false;
+    /// One after the other in what is heard.
+    QList<HeardStretch> stretches;
+};
+
+void write(const Note &note);
+void remove(const QString &identifier);
+QList<Note> all();
+/// Notes what a take holds that a crash has cut off.
+void takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit);
+
+} // namespace MissingWords
