@@ -112,10 +112,12 @@ private:
             }
             if (status == 200)
                 return fetchWhole(url, error);
+            if (status == 404)
+                return fail(error,
+                    Error::url(UrlError::FileDoesNotExist, localizedText(u"Error-TranscriptionNoModel"_qs)));
             if (status >= 400)
                 return fail(error,
-                    Error::url(status == 404 ? UrlError::FileDoesNotExist : UrlError::BadServerResponse,
-                        localizedTextForHttpStatus(status)));
+                    Error::url(UrlError::BadServerResponse, localizedText(u"Error-TranscriptionServer"_qs)));
             if (status == 206 && startOf(answer->response) == here) {
                 if (const qint64 said = totalOf(answer->response); total >= 0 && said != total)
                     return fail(error, Error::url(UrlError::BadServerResponse));
@@ -142,7 +144,10 @@ private:
             if (m_progress->isCanceled())
                 return fail(error, Error::cocoa(CocoaError::UserCancelled));
         }
-        return here == total || fail(error, wrongFile());
+        if (here == total)
+            return true;
+        file.truncate(0);
+        return fail(error, wrongFile());
     }
 
     /// Recordings need some, too.
