@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
+#include "Platform/Interface/TextScale.h"
 
 #include <QMenu>
 #include <QPointer>
@@ -144,7 +145,8 @@ QSize Button::sizeHint() const {
     const double text = title.isEmpty() ? 0 : std::ceil(metrics.horizontalAdvance(title));
     const int icon = currentIcon().isEmpty() ? 0 : m_iconSize;
     if (m_isStacked)
-        return {std::max(int(text), icon) + 2 * RingMargin, Theme::TouchSize + RingMargin};
+        return {
+            std::max(int(text), icon) + 2 * RingMargin, Theme::heightFor(Theme::TouchSize + RingMargin, 12)};
     const double width = text + icon + (text > 0 && icon > 0 ? Gap : 0);
     const int padding = text > 0 && m_look != Look::Plain ? 13 : text > 0 ? 6 : 0;
     return {std::max(int(width) + 2 * (padding + RingMargin), Theme::TouchSize),
@@ -193,8 +195,10 @@ void Button::paintEvent(QPaintEvent *) {
 
     const QColor color = contentColor();
     const QString title = currentTitle(), icon = currentIcon();
-    const QFont font = fontOf(m_hasFont, m_font, m_look, m_isStacked);
     const double iconSize = icon.isEmpty() ? 0 : m_iconSize;
+    const double gap = iconSize > 0 && !title.isEmpty() ? Gap : 0;
+    const QFont font = fittingFont(fontOf(m_hasFont, m_font, m_look, m_isStacked), title,
+        ground.width() - (m_isStacked ? 0 : iconSize + gap) - (m_look == Look::Plain ? 0 : 2 * RingMargin));
     if (m_isStacked) {
         const QFontMetricsF metrics(font);
         const double all = iconSize + 4 + metrics.height(), top = std::round(ground.center().y() - all / 2);
@@ -204,7 +208,6 @@ void Button::paintEvent(QPaintEvent *) {
             color, Qt::AlignCenter);
     } else {
         const double text = QFontMetricsF(font).horizontalAdvance(title);
-        const double gap = iconSize > 0 && !title.isEmpty() ? Gap : 0;
         const double width = std::min(iconSize + gap + text, ground.width());
         const double left = std::round(ground.center().x() - width / 2);
         Icon::draw(
@@ -214,5 +217,7 @@ void Button::paintEvent(QPaintEvent *) {
     }
     if (state() & Focused)
         drawFocusRing(painter, ground, radius,
-            m_color == Theme::Color::OnAccent ? Theme::Color::OnAccent : Theme::Color::Accent);
+            m_isOnRed                           ? Theme::Color::OnRecord
+            : m_color == Theme::Color::OnAccent ? Theme::Color::OnAccent
+                                                : Theme::Color::Accent);
 }

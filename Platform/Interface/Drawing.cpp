@@ -1,9 +1,12 @@
 #include "Platform/Interface/Drawing.h"
 
 #include "Platform/Interface/InterfaceImage.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QFontMetricsF>
+
+#include <cmath>
 
 namespace {
 // Digits are as wide as the widest one.
@@ -44,6 +47,31 @@ void drawText(QPainter &painter, const QRectF &rect, const QString &text, const 
     painter.setFont(font);
     painter.setPen(color);
     painter.drawText(baselineOf(metrics, rect, width, alignment), shown);
+}
+
+QFont fittingFont(QFont font, const QString &text, double width) {
+    const int least = int(std::ceil(font.pixelSize() / std::max(1.0, Theme::textScale())));
+    while (font.pixelSize() > least && QFontMetricsF(font).horizontalAdvance(text) > width)
+        font.setPixelSize(font.pixelSize() - 1);
+    return font;
+}
+
+void drawLabel(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
+    const QColor &color, Qt::Alignment alignment) {
+    const QFontMetricsF metrics(font);
+    const double twoLines = 2 * metrics.lineSpacing();
+    if (Theme::textScale() > 1 && rect.height() >= twoLines &&
+        metrics.horizontalAdvance(text) > rect.width()) {
+        const int flags = int(alignment) | Qt::TextWordWrap;
+        const QRectF place = metrics.boundingRect(rect, flags, text);
+        if (place.width() <= rect.width() && place.height() <= twoLines + 1) {
+            painter.setFont(font);
+            painter.setPen(color);
+            painter.drawText(rect, flags, text);
+            return;
+        }
+    }
+    drawText(painter, rect, text, fittingFont(font, text, rect.width()), color, alignment);
 }
 
 double widthOfTime(const QString &text, const QFont &font) {

@@ -13,6 +13,13 @@ struct InterfaceImage;
 void drawText(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
     const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);
 
+/// The font for a label that should be read as a whole: texts that the user has enlarged get smaller again,
+/// though not below their usual size, until this one has room.
+QFont fittingFont(QFont font, const QString &text, double width);
+/// Such a label. One that is too long stands on two lines if `rect` has room for them.
+void drawLabel(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
+    const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);
+
 /// A time that changes: every digit stands in a cell of equal width, so that nothing moves.
 void drawTime(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
     const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);

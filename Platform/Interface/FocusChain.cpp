@@ -2,28 +2,64 @@
 
 #include <QAbstractScrollArea>
 
+#include <algorithm>
+
 namespace {
-bool isInsideOtherList(const QWidget *widget, const QWidget *from) {
-    for (const QWidget *around = widget->parentWidget(); around; around = around->parentWidget()) {
-        const auto *area = qobject_cast<const QAbstractScrollArea *>(around);
-        if (area && (area->focusPolicy() & Qt::TabFocus) && !area->isAncestorOf(from))
-            return true;
+/// Finds what Tab reaches as one reads: line by line, and what stands in one part of a screen together.
+class Reader {
+public:
+    Reader(const QWidget *from, const QWidget *skipped)
+        : m_from(from)
+        , m_skipped(skipped) {}
+
+    void read(const QWidget *around) {
+        QList<QWidget *> inside;
+        for (QObject *child : around->children()) {
+            auto *widget = qobject_cast<QWidget *>(child);
+            if (widget && widget->isVisible() && !widget->isWindow())
+                inside << widget;
+        }
+        std::stable_sort(inside.begin(), inside.end(),
+            [](const QWidget *first, const QWidget *second) { return first->y() < second->y(); });
+        const int forward = around->layoutDirection() == Qt::RightToLeft ? -1 : 1;
+        for (auto start = inside.begin(); start != inside.end();) {
+            const int bottom = (*start)->geometry().bottom();
+            const auto end = std::find_if(start + 1, inside.end(),
+                [bottom](const QWidget *widget) { return widget->geometry().center().y() > bottom; });
+            std::stable_sort(start, end, [forward](const QWidget *first, const QWidget *second) {
+                return forward * first->x() < forward * second->x();
+            });
+            for (; start != end; ++start)
+                add(*start);
+        }
     }
-    return false;
-}
+    const QList<QWidget *> &found() const { return m_found; }
+
+private:
+    void add(QWidget *widget) {
+        const bool takesFocus =
+            (widget->focusPolicy() & Qt::TabFocus) && widget->isEnabled() && !widget->focusProxy();
+        if (takesFocus || widget == m_from)
+            m_found << widget;
+        const bool isOtherList = qobject_cast<QAbstractScrollArea *>(widget) &&
+                                 (widget->focusPolicy() & Qt::TabFocus) && !widget->isAncestorOf(m_from);
+        if (widget != m_skipped && !isOtherList)
+            read(widget);
+    }
+
+    const QWidget *const m_from, *const m_skipped;
+    QList<QWidget *> m_found;
+};
 } // namespace
 
 bool moveFocus(QWidget *scope, QWidget *from, bool next, const QWidget *skipped) {
-    const auto step = [next](QWidget *widget) {
-        return next ? widget->nextInFocusChain() : widget->previousInFocusChain();
-    };
-    for (QWidget *widget = step(from); widget && widget != from; widget = step(widget)) {
-        if (!(widget->focusPolicy() & Qt::TabFocus) || !widget->isEnabled() || !widget->isVisible() ||
-            widget->focusProxy() || !scope->isAncestorOf(widget) ||
-            (skipped && skipped->isAncestorOf(widget)) || isInsideOtherList(widget, from))
-            continue;
-        widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
-        return true;
-    }
-    return false;
+    Reader reader(from, skipped);
+    reader.read(scope);
+    const auto &found = reader.found();
+    const qsizetype count = found.size(), place = found.indexOf(from);
+    if (count == 0 || (count == 1 && place == 0))
+        return false;
+    const qsizetype target = next ? (place + 1) % count : (std::max<qsizetype>(place, 0) + count - 1) % count;
+    found[target]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }

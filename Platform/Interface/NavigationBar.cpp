@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/TextScale.h"
 
 #include <QEvent>
 
@@ -102,12 +103,24 @@ void NavigationBar::place() {
             ? titleView->sizeHint().width()
             : QFontMetricsF(Theme::font(Theme::TextStyle::BarTitle)).horizontalAdvance(m_item->title()) + 1;
     int left = 0, right = width();
+    // The enlarged texts of buttons and title get smaller again together.
+    const double scale = std::max(1.0, Theme::textScale());
+    int all = 0;
+    for (const auto &view : m_left + m_right)
+        all += view ? view->sizeHint().width() : 0;
+    const double share =
+        std::clamp((width() - 2 * Theme::OuterMargin - 16) / std::max(all + wanted, 1.0), 1 / scale, 1.0);
+    const auto sizeOf = [share](QWidget *view) {
+        const QSize size = view->sizeHint();
+        return QSize(
+            std::max(std::min(size.width(), Theme::TouchSize), int(size.width() * share)), size.height());
+    };
     for (auto view = m_right.rbegin(); view != m_right.rend(); ++view) {
         if (!*view)
             continue;
         if (right == width())
             right -= hasGround(*view) ? TextMargin : IconMargin;
-        const QSize size = (*view)->sizeHint();
+        const QSize size = sizeOf(*view);
         right -= size.width();
         put(*view, right, size);
     }
@@ -116,7 +129,7 @@ void NavigationBar::place() {
             continue;
         if (left == 0)
             left = hasGround(view) ? TextMargin : IconMargin;
-        QSize size = view->sizeHint();
+        QSize size = sizeOf(view);
         // The title of the screen before is the first to make room.
         if (m_item->leftItems().isEmpty()) {
             const int room = right - left - int(wanted) - 2 * Theme::OuterMargin;
@@ -157,7 +170,8 @@ void NavigationBar::paintEvent(QPaintEvent *) {
     if (!isRed)
         drawLine(painter, height() - 1, width());
     if (m_item && !m_item->titleView())
-        drawText(painter, m_titleRect, m_item->title(), Theme::font(Theme::TextStyle::BarTitle),
+        drawText(painter, m_titleRect, m_item->title(),
+            fittingFont(Theme::font(Theme::TextStyle::BarTitle), m_item->title(), m_titleRect.width()),
             Theme::color(isRed ? Theme::Color::OnRecord : Theme::Color::Label), Qt::AlignCenter);
 }
 
@@ -205,6 +219,8 @@ void Toolbar::place() {
     // Buttons with titles stand together in the middle of a wide bar; on a phone they have columns of equal
     // width; all others share what room there is.
     const int margin = TextMargin;
+    const double share = std::min(1.0, (width() - 2.0 * margin) / all);
+    all = int(all * share);
     const int room = width() - 2 * margin - all;
     const bool isGathered = !hasSpace && !m_isStacked && titles == count;
     const bool hasColumns = !hasSpace && m_isStacked && titles == count;
@@ -223,7 +239,11 @@ void Toolbar::place() {
             x += std::max(0, room) / double(std::max(spaces, 1));
             continue;
         }
-        const QSize size = view->sizeHint();
+        QSize size = view->sizeHint();
+        if (hasColumns)
+            size.setWidth(std::min(size.width(), width() / count));
+        else
+            size.setWidth(int(size.width() * share));
         if (hasColumns)
             x = width() * (column++ + 0.5) / count - size.width() / 2.0;
         const int left =

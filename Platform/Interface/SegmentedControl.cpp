@@ -115,6 +115,11 @@ void SegmentedControl::paintEvent(QPaintEvent *) {
     painter.setRenderHint(QPainter::Antialiasing);
     const double radius = Theme::ButtonRadius;
     fillRounded(painter, ground(), radius, Theme::color(Theme::Color::Fill));
+    // All in one size.
+    int textSize = fontOfSegment(true).pixelSize();
+    for (int i = int(m_icons.size()); i < count(); ++i)
+        textSize = std::min(
+            textSize, fittingFont(fontOfSegment(true), m_titles[i], segment(i).width() - 12).pixelSize());
     for (int i = 0; i < count(); ++i) {
         const bool isSelected = i == m_selected;
         const QRectF place = segment(i);
@@ -133,9 +138,11 @@ void SegmentedControl::paintEvent(QPaintEvent *) {
                 {std::round(place.center().x() - IconSize / 2.0),
                     std::round(place.center().y() - IconSize / 2.0), IconSize, IconSize},
                 color);
-        else
-            drawText(painter, place.adjusted(6, 0, -6, 0), m_titles[i], fontOfSegment(isSelected), color,
-                Qt::AlignCenter);
+        if (i < m_icons.size())
+            continue;
+        QFont font = fontOfSegment(isSelected);
+        font.setPixelSize(textSize);
+        drawText(painter, place.adjusted(6, 0, -6, 0), m_titles[i], font, color, Qt::AlignCenter);
     }
     if (state() & Focused)
         drawFocusRing(painter, ground(), radius);

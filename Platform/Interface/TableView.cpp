@@ -6,6 +6,7 @@
 #include "Platform/Interface/Fade.h"
 #include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TableGestures.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Object.h"
 
 #include <QApplication>
@@ -66,11 +67,12 @@ void TableView::setDelegate(std::weak_ptr<TableViewDelegate> delegate) {
 }
 
 int TableView::rowHeight() const {
-    return m_rowHeight > 0 ? m_rowHeight : Theme::rowHeight();
+    return m_rowHeight > 0 ? Theme::heightFor(m_rowHeight, m_rowTexts) : Theme::rowHeight();
 }
 
-void TableView::setRowHeight(int height) {
+void TableView::setRowHeight(int height, int texts) {
     m_rowHeight = height;
+    m_rowTexts = texts;
     if (!m_isStale)
         reloadData();
 }

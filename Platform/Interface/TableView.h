@@ -101,8 +101,8 @@ public:
     std::shared_ptr<TableViewDelegate> delegate() const { return m_delegate.lock(); }
 
     int rowHeight() const;
-    /// 0 for that of forms.
-    void setRowHeight(int height);
+    /// 0 for that of forms. `texts` is how much of it the lines of text take, for when they are larger.
+    void setRowHeight(int height, int texts = 0);
     /// Scrolls with the rows, above and below them. The table owns them.
     void setHeaderView(QWidget *view);
     void setFooterView(QWidget *view);
@@ -283,7 +283,7 @@ private:
     // Where the keyboard was when its row went.
     IndexPath m_currentPlace;
     QVariant m_currentElement;
-    int m_rowHeight = 0, m_bottomInset = 0, m_contentHeight = 0;
+    int m_rowHeight = 0, m_rowTexts = 0, m_bottomInset = 0, m_contentHeight = 0;
     bool m_allowsSelection = true, m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
     bool m_isEditing = false, m_isLayingOut = false, m_showsCurrent = false;

@@ -190,7 +190,7 @@ QRect TableViewCell::gripRect() const {
 }
 
 int TableViewCell::heightForWidth(int) const {
-    return m_detailText.isEmpty() ? Theme::rowHeight() : 64;
+    return m_detailText.isEmpty() ? Theme::rowHeight() : Theme::heightFor(64, 35);
 }
 
 void TableViewCell::layOut() {
@@ -263,11 +263,14 @@ void TableViewCell::paintContent(QPainter &painter, const QRect &content) {
         (isMirrored ? rect.setRight(x - ControlGap) : rect.setLeft(x + IconSize + ControlGap));
     }
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), m_alignment);
+    const bool hasDetail = !m_detailText.isEmpty();
+    // Each of two texts has one line.
+    const double margin = hasDetail ? rect.height() / 4 : 0;
+    rect.adjust(0, margin, 0, -margin);
     const auto line = [&](const QString &text, Theme::TextStyle style, const QColor &color, double offset) {
-        drawText(painter, rect.translated(0, offset * Theme::textScale()), text, Theme::font(style), color,
+        drawLabel(painter, rect.translated(0, offset * Theme::textScale()), text, Theme::font(style), color,
             (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter);
     };
-    const bool hasDetail = !m_detailText.isEmpty();
     line(m_text, m_textStyle, textColor(), hasDetail ? -9 : 0);
     if (hasDetail)
         line(m_detailText, Theme::TextStyle::Footnote,

@@ -6,5 +6,7 @@ namespace Theme {
 double textScale();
 /// Kept within what rows and bars have room for. Widgets hear of it with the next setAppearance().
 void setTextScale(double scale);
+/// The height of what is usually `height` high, when its texts, together `texts` high, are larger.
+int heightFor(int height, int texts);
 
 } // namespace Theme

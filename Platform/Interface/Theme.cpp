@@ -13,8 +13,8 @@
 namespace Theme {
 namespace {
 
-// Rows and bars have room for texts of these scales.
-constexpr double LeastTextScale = 0.8, MostTextScale = 1.5;
+// Rows and bars have room for texts of these scales. More than twice the usual size leaves too few of them.
+constexpr double LeastTextScale = 0.8, MostTextScale = 2;
 // Texts of this size needn't be larger for anybody.
 constexpr double LargeText = 30;
 
@@ -132,6 +132,10 @@ void setTextScale(double scale) {
     scaleOfTexts() = std::clamp(scale, LeastTextScale, MostTextScale);
 }
 
+int heightFor(int height, int texts) {
+    return height + int(std::lround(texts * std::max(0.0, textScale() - 1)));
+}
+
 QFont font(double size, QFont::Weight weight) {
     QFont font = QApplication::font();
     if (const QString &family = appearance().fontFamily; !family.isEmpty())
@@ -173,7 +177,7 @@ int rowHeight() {
 }
 
 int toolbarHeight() {
-    return deviceIdiom() == DeviceIdiom::Phone ? 56 : 64;
+    return deviceIdiom() == DeviceIdiom::Phone ? heightFor(56, 12) : 64;
 }
 
 const Appearance &appearance() {

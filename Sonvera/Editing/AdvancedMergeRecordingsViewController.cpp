@@ -11,7 +11,7 @@
 
 namespace {
 constexpr QSize SheetSize(540, 480);
-constexpr int RowHeight = 60;
+constexpr int RowHeight = 60, RowTextHeight = 17;
 constexpr double MoveDelay = 0.2;
 /// From here on, a timer waits for the end of the part: positions are told too seldom for that.
 constexpr double NearEnd = 0.2;
@@ -294,7 +294,7 @@ void AdvancedMergeRecordingsViewController::cancelAction() {
 
 void AdvancedMergeRecordingsViewController::viewDidLoad() {
     KTUITableViewOrientable::viewDidLoad();
-    tableView()->setRowHeight(RowHeight);
+    tableView()->setRowHeight(RowHeight, RowTextHeight);
     tableView()->setAllowsSelectionDuringEditing(true);
     tableView()->setEditing(true);
 }

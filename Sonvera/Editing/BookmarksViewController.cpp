@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/ObservationAdaptor.h"
@@ -12,7 +13,7 @@
 #include <QMouseEvent>
 
 namespace {
-constexpr int RowHeight = 52, NameWidth = 52;
+constexpr int RowHeight = 52, RowTextHeight = 36, NameWidth = 52;
 constexpr QSize ThumbnailSize(192, 128);
 // A bookmark that lies just ahead counts as reached: playing may stop a little before it.
 constexpr double Ahead = 0.1;
@@ -66,7 +67,12 @@ void BookmarksViewController::init(const RecordingAudioManager::Pointer &coordin
 
 void BookmarksViewController::viewDidLoad() {
     KTUIObservingTableView::viewDidLoad();
-    tableView()->setRowHeight(RowHeight);
+    tableView()->setRowHeight(RowHeight, RowTextHeight);
+    m_emptyLabel = new KTUILabel(localizedText("NoBookmarks"));
+    m_emptyLabel->setAlignment(Qt::AlignCenter);
+    m_emptyLabel->setContentInset({Theme::OuterMargin, Theme::OuterMargin, Theme::OuterMargin, 0});
+    m_emptyLabel->setForegroundRole(QPalette::PlaceholderText);
+    tableView()->setFooterView(m_emptyLabel);
     new ScrollWatch(tableView(), [this] { m_scrollsAlong = false; });
 }
 
@@ -106,6 +112,7 @@ void BookmarksViewController::showBookmarks() {
     m_thumbnails.clear();
     m_bookmarks = bookmarks;
     displayArrayForKeyPath(KTNSSortedArrayArrayKey, m_bookmarks);
+    m_emptyLabel->setVisible(rows().isEmpty());
     highlightCurrentBookmark(false);
 }
 
@@ -122,6 +129,7 @@ void BookmarksViewController::highlightCurrentBookmark(bool animated) {
 }
 
 void BookmarksViewController::rowsDidChange() {
+    m_emptyLabel->setVisible(rows().isEmpty());
     highlightCurrentBookmark(false);
 }
 

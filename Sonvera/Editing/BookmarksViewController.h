@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Interface/Lists/KTUIObservingTableView.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
+class KTUILabel;
+
 /// The bookmarks of the memo that the coordinator has loaded. The one that playing has reached is selected;
 /// choosing another one moves there.
 class BookmarksViewController : public KTUIObservingTableView {
@@ -31,6 +33,7 @@ private:
 
     RecordingAudioManager::Pointer m_coordinator;
     BookmarkList::Pointer m_bookmarks;
+    KTUILabel *m_emptyLabel = nullptr;
     QHash<const Object *, QImage> m_thumbnails;
     /// While the screen is seen.
     std::unique_ptr<QObject> m_observer;

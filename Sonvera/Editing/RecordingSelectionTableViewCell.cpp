@@ -3,13 +3,22 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextScale.h"
 #include "Sonvera/Editing/PlaySlider.h"
 
 #include <QStyle>
 
 namespace {
-constexpr int TitleTop = 5, TitleHeight = 24, SliderTop = 30, SliderHeight = 30;
+constexpr int TitleTop = 5, SliderHeight = 30;
 constexpr double PlaySliderDelay = 0.5;
+
+int titleHeight() {
+    return Theme::heightFor(24, 17);
+}
+
+int sliderTop() {
+    return TitleTop + titleHeight() + 1;
+}
 } // namespace
 
 void RecordingPortion::init(const Recording::Pointer &memo) {
@@ -109,7 +118,7 @@ void RecordingSelectionTableViewCell::prepareForReuse() {
 void RecordingSelectionTableViewCell::layoutContent(const QRect &content) {
     constexpr int beside = KTUISelectionSlider::RingRoom;
     m_selectionSlider->setGeometry(
-        content.left() - beside, SliderTop, content.width() + 2 * beside, SliderHeight);
+        content.left() - beside, sliderTop(), content.width() + 2 * beside, SliderHeight);
     placePlaySlider();
 }
 
@@ -122,11 +131,11 @@ void RecordingSelectionTableViewCell::placePlaySlider() {
 
 void RecordingSelectionTableViewCell::paintContent(QPainter &painter, const QRect &content) {
     const auto side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
-    drawText(painter, QRectF(content.left(), TitleTop, content.width(), TitleHeight), text(),
+    drawText(painter, QRectF(content.left(), TitleTop, content.width(), titleHeight()), text(),
         Theme::font(Theme::TextStyle::Name), textColor(), side);
     if (m_isPortionSelectionEnabled || m_playSlider->isVisible() || !m_portion)
         return;
-    drawText(painter, QRectF(content.left(), SliderTop, content.width(), SliderHeight),
+    drawText(painter, QRectF(content.left(), sliderTop(), content.width(), SliderHeight),
         KTNSNumberFormatter::stringFromTimeInterval(m_portion->recording->duration()),
         Theme::font(Theme::TextStyle::Footnote),
         isFilled() ? textColor() : Theme::color(Theme::Color::SecondaryLabel), side);

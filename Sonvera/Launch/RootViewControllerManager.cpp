@@ -128,6 +128,10 @@ void RootViewControllerManager::toggleRecording() {
     m_detail->toggleRecording();
 }
 
+void RootViewControllerManager::focusRoundButton(Qt::FocusReason reason) {
+    static_cast<OverlayViewController &>(*m_root).focusRoundButton(reason);
+}
+
 bool RootViewControllerManager::isRecordingControllerHidden() const {
     return !m_detail->isEditing() && !m_detail->isRecordingOrWaitingForActivation();
 }

@@ -28,6 +28,7 @@ public:
         const Recording::Pointer &recording, bool startsRecording) override;
     void dismissPresentedRecording() override;
     void toggleRecording() override;
+    void focusRoundButton(Qt::FocusReason reason) override;
     bool isRecordingControllerHidden() const override;
     bool presentationDoneInPopover() const override;
     void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,

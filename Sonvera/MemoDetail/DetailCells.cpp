@@ -15,10 +15,14 @@
 namespace {
 constexpr int TitlePadding = 16, MostLines = 2;
 constexpr int NameWidth = 100, ColumnGap = 12;
-constexpr int ChipHeight = 26, ChipPadding = 11, ChipGap = 6, CountWidth = 26;
+constexpr int ChipPadding = 11, ChipGap = 6, CountWidth = 26, LeastTextWidth = 20;
 
 int lineHeight() {
     return int(std::lround(25 * std::max(1.0, Theme::textScale())));
+}
+
+int chipHeight() {
+    return Theme::heightFor(26, 17);
 }
 
 /// The last line has all that is left.
@@ -39,6 +43,10 @@ QStringList linesOf(const QString &text, const QFont &font, double width) {
     return lines;
 }
 } // namespace
+
+int FiguresCell::heightForWidth(int) const {
+    return Theme::heightFor(54, 35);
+}
 
 int TitleCell::heightForWidth(int width) const {
     const int content = width - (this->width() - contentRect().width());
@@ -77,22 +85,23 @@ void TagsCell::paintContent(QPainter &painter, const QRect &content) {
     if (m_tags.isEmpty())
         drawText(painter, place(left, content.width() - left), localizedText("Settings-None"),
             Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), side);
+    const double scale = std::max(1.0, Theme::textScale());
     const QFont font = Theme::font(Theme::TextStyle::Name);
     for (qsizetype i = 0; i < m_tags.size(); ++i) {
         const QString &tag = m_tags[i];
         const double wanted = std::ceil(QFontMetricsF(font).horizontalAdvance(tag)) + 2 * ChipPadding;
         // Room for that number stays free before the last one.
-        const double room = content.width() - left - (i + 1 < m_tags.size() ? CountWidth : 0);
+        const double room = content.width() - left - (i + 1 < m_tags.size() ? CountWidth * scale : 0);
         const double width = std::min(wanted, room);
         // Where hardly a letter fits, the others are only counted.
-        if (width < std::min(wanted, 2.0 * ChipPadding + 20)) {
+        if (width < std::min(wanted, 2.0 * ChipPadding + LeastTextWidth * scale)) {
             drawText(painter, place(left, content.width() - left), u'+' + QString::number(m_tags.size() - i),
                 font, Theme::color(Theme::Color::SecondaryLabel), side);
             break;
         }
         const QRectF all = place(left, width);
-        const QRectF chip(all.left(), std::round(all.center().y() - ChipHeight / 2.0), width, ChipHeight);
-        fillRounded(painter, chip, ChipHeight / 2.0, Theme::color(Theme::Color::Tint));
+        const QRectF chip(all.left(), std::round(all.center().y() - chipHeight() / 2.0), width, chipHeight());
+        fillRounded(painter, chip, chipHeight() / 2.0, Theme::color(Theme::Color::Tint));
         drawText(painter, chip.adjusted(ChipPadding, 0, -ChipPadding + 1, 0), tag, font,
             Theme::color(Theme::Color::Accent), Qt::AlignCenter);
         left += width + ChipGap;
@@ -114,11 +123,14 @@ void FiguresCell::paintContent(QPainter &painter, const QRect &) {
     for (qsizetype i = 0; i < count; ++i) {
         const qsizetype place = layoutDirection() == Qt::RightToLeft ? count - 1 - i : i;
         const QRectF column(double(place) * width, 0, width, height());
-        drawText(painter, column.adjusted(4, 8, -4, -27), m_figures[i].name,
-            Theme::font(Theme::TextStyle::Footnote), Theme::color(Theme::Color::SecondaryLabel),
-            Qt::AlignCenter);
-        drawText(painter, column.adjusted(4, 25, -4, -8), m_figures[i].value,
-            Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), Qt::AlignCenter);
+        const auto line = [&](const QString &text, Theme::TextStyle style, Theme::Color color,
+                              double offset) {
+            const QRectF place = column.adjusted(4, 0, -4, 0).translated(0, offset * Theme::textScale());
+            drawText(painter, place, text, fittingFont(Theme::font(style), text, place.width()),
+                Theme::color(color), Qt::AlignCenter);
+        };
+        line(m_figures[i].name, Theme::TextStyle::Footnote, Theme::Color::SecondaryLabel, -9.5);
+        line(m_figures[i].value, Theme::TextStyle::Value, Theme::Color::Label, 8.5);
         if (place > 0)
             painter.fillRect(QRectF(std::round(column.left()), 10, 1, height() - 20),
                 Theme::color(Theme::Color::Separator));

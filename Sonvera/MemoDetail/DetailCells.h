@@ -30,7 +30,7 @@ public:
         QString name, value;
     };
     void setFigures(const QList<Figure> &figures);
-    int heightForWidth(int) const override { return 54; }
+    int heightForWidth(int) const override;
 
 protected:
     void paintContent(QPainter &painter, const QRect &content) override;

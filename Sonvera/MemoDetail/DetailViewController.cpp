@@ -4,7 +4,9 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/Control.h"
 #include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -20,6 +22,8 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QApplication>
 
 namespace {
 /// So near to the end, nothing of a memo is cut off or pushed back.
@@ -144,12 +148,20 @@ void DetailViewController::follow() {
     }
     if (isOpen && !m_session.recording)
         beginSession(isOther);
+    // What had the keyboard may go away; the round button is what is wanted next.
+    const QWidget *focused = isOpen != isEditing() ? QApplication::focusWidget() : nullptr;
+    const auto around = navigationController();
+    const bool loses = focused && around && around->view()->isAncestorOf(focused);
+    const auto *control = dynamic_cast<const Control *>(focused);
+    const bool showsFocus = control && control->state() & Control::Focused;
     if (isOpen != isEditing())
         setEditing(isOpen, true);
     const bool isPlaying = recording && !isOpen && m_coordinator->isRunning();
     if (std::exchange(m_wasPlaying, isPlaying) && !isPlaying)
         keepPosition();
     showState();
+    if (auto *screens = loses ? RootScreens::shared() : nullptr)
+        screens->focusRoundButton(showsFocus ? Qt::OtherFocusReason : Qt::MouseFocusReason);
 }
 
 void DetailViewController::beginFollowing() {

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/TextScale.h"
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
@@ -35,9 +36,9 @@ void EmptyDetailView::showState() {
 }
 
 void EmptyDetailView::resizeEvent(QResizeEvent *) {
-    const int middle = height() / 2;
+    const int middle = height() / 2, line = Theme::heightFor(24, 20);
     if (m_record->isHidden()) {
-        m_text->setGeometry(0, middle - 12, width(), 24);
+        m_text->setGeometry(0, middle - line / 2, width(), line);
         return;
     }
     const QSize button = m_record->sizeHint();
@@ -45,5 +46,5 @@ void EmptyDetailView::resizeEvent(QResizeEvent *) {
     m_record->setGeometry((width() - button.width()) / 2, top, button.width(), button.height());
     top += button.height() + 16;
     m_title->setGeometry(0, top, width(), 32);
-    m_text->setGeometry(0, top + 38, width(), 24);
+    m_text->setGeometry(0, top + 38, width(), line);
 }

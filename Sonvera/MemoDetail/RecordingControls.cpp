@@ -170,7 +170,7 @@ void RecordingControls::layOutCard() {
     // Controls have some room around what they draw.
     place(m_mode, left - 4, (ModeRowHeight - Theme::TouchSize) / 2, right - left + 8, Theme::TouchSize);
     int top = ModeRowHeight;
-    place(m_microphoneName, left, top, NameWidth + 12, row);
+    place(m_microphoneName, left, top, NameWidth, row);
     place(m_microphone, values, top, right - values, row);
     top += row;
     if (canChooseFormat()) {

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/TextScale.h"
 #include "Sonvera/MemoDetail/RecordingControls.h"
 #include "Sonvera/MemoDetail/RecordingTimeView.h"
 #include "Sonvera/MemoDetail/TextLine.h"
@@ -17,7 +18,7 @@ struct Measures {
     int title, aboveTime, aboveMeters, row;
 };
 constexpr Measures Phone{18, 28, 40, 44}, Desktop{22, 36, 51, 52};
-constexpr int RowGap = 10, MeterMargin = 6, AboveReason = 10, ReasonHeight = 20, LeastTime = 40,
+constexpr int RowGap = 10, MeterMargin = 6, AboveReason = 10, UsualReasonHeight = 20, LeastTime = 40,
               LeastForCard = 420;
 /// What is over sooner needs no reason.
 constexpr double ReasonDelay = 0.5;
@@ -111,7 +112,8 @@ void RecordingView::layOut() {
     const int room = height() - m_controls->fullHeight() - (isCompact ? Theme::OuterMargin : 0);
 
     const int rows = std::max(1, int(m_starter->levels().size()));
-    const int reason = AboveReason + ReasonHeight;
+    const int reasonHeight = Theme::heightFor(UsualReasonHeight, UsualReasonHeight);
+    const int reason = AboveReason + reasonHeight;
     int meters = rows * (measures.row + RowGap) - RowGap + 2 * MeterMargin;
     int time = RecordingTimeView::fullHeight(isNarrow);
     // In a low window, first the gaps get smaller, then the meters, then the time.
@@ -137,5 +139,5 @@ void RecordingView::layOut() {
     top += time + aboveMeters;
     m_meters->setGeometry(left, top, readable, meters);
     top += meters + AboveReason;
-    m_reason->setGeometry(left, top, readable, ReasonHeight);
+    m_reason->setGeometry(left, top, readable, reasonHeight);
 }

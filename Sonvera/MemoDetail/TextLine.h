@@ -22,8 +22,8 @@ protected:
     void paintEvent(QPaintEvent *) override {
         QPainter painter(this);
         const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), alignment());
-        drawText(painter, rect(), text(), Theme::font(m_style), Theme::color(m_color),
-            (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter);
+        drawText(painter, rect(), text(), fittingFont(Theme::font(m_style), text(), width()),
+            Theme::color(m_color), (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter);
     }
 
 private:

@@ -74,7 +74,7 @@ QWidget *FileListViewController::loadView() {
     frame->setAutoFillBackground(true);
     m_search->makeSearchBar()->setParent(frame);
     KTUISelectableTableView::loadView()->setParent(frame);
-    tableView()->setRowHeight(MemoCell::Height);
+    tableView()->setRowHeight(MemoCell::Height, MemoCell::TextHeight);
     tableView()->setAccessibleName(title());
 
     const QString record = localizedText(QStringLiteral("RecordButtonTitle"));

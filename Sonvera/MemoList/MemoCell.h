@@ -9,7 +9,7 @@ class KTUICircularProgressView;
 /// the memo.
 class MemoCell : public TableViewCell {
 public:
-    static constexpr int Height = 64;
+    static constexpr int Height = 64, TextHeight = 35;
     enum class Role {
         None,
         Loaded,    ///< The memo that plays, or would.

@@ -65,6 +65,8 @@ KTUIAdvancedSearchBar *SearchWithFilterController::makeSearchBar() {
         localizedText(QStringLiteral("SearchScope-Texts"))});
     auto *filter = Button::withIcon(QStringLiteral("funnel"), localizedText(QStringLiteral("FilterByTag")));
     filter->setIconSize(16);
+    // The ring of the focus has to fit into the field.
+    filter->setDrawnHeight(28);
     filter->addHandler(Control::PrimaryAction, [this] { chooseTag(); });
     observeFor(filter, TagList::sharedList(), TagList::countKey,
         [filter](const Change &) { filter->setEnabled(TagList::sharedList()->count() > 0); });

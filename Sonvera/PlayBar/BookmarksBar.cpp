@@ -36,11 +36,10 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
             new Button(format(localizedText("PlayBar-BookmarkEarlier"), NumberText::duration(seconds)));
         button->addHandler(
             Control::PrimaryAction, [this, seconds] { m_coordinator->addBookmarkWithOffset(seconds); });
+        button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
         row->addWidget(button);
     }
     m_addWithPopup->popupView()->setContentView(earlier);
-    setTabOrder(m_previous, m_add);
-    setTabOrder(m_add, m_next);
     showState();
 }
 

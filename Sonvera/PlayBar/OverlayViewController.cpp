@@ -52,6 +52,11 @@ void OverlayViewController::viewDidAppear(bool animated) {
         m_bar->showTip();
 }
 
+void OverlayViewController::focusRoundButton(Qt::FocusReason reason) {
+    if (m_bar)
+        m_bar->focusRoundButton(reason);
+}
+
 int OverlayViewController::contentHeight() {
     return m_bar ? m_bar->heightForWidth(view()->width()) : 0;
 }

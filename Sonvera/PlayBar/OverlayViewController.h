@@ -13,6 +13,7 @@ public:
 
     const std::shared_ptr<ViewController> &contentViewController() const { return m_content; }
     int contentHeight() override;
+    void focusRoundButton(Qt::FocusReason reason);
 
 protected:
     QWidget *loadView() override;

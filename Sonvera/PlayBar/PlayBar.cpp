@@ -60,9 +60,6 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
         else if (auto *screens = RootScreens::shared())
             screens->toggleRecording();
     });
-    QWidget *before = m_previous;
-    for (QWidget *control : std::initializer_list<QWidget *>{m_back, m_button, m_forward, m_next, m_slider})
-        setTabOrder(std::exchange(before, control), control);
 
     m_chevron->setContentColor(Theme::Color::SecondaryLabel);
     setOpen(false, false);
@@ -158,6 +155,10 @@ void PlayBar::showSkips() {
 void PlayBar::skip(double seconds) {
     m_coordinator->setPosition(
         std::clamp(m_coordinator->position() + seconds, 0.0, std::max(m_coordinator->duration(), 0.0)));
+}
+
+void PlayBar::focusRoundButton(Qt::FocusReason reason) {
+    m_button->setFocus(reason);
 }
 
 // Its size.

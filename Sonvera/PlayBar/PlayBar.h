@@ -29,6 +29,7 @@ public:
     void setOpen(bool isOpen, bool animated);
     /// The next one of the list, if the user wants tips.
     void showTip();
+    void focusRoundButton(Qt::FocusReason reason);
 
 protected:
     void paintEvent(QPaintEvent *event) override;

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int rowHeight = 64;
+constexpr int rowHeight = 64, textHeight = 35;
 
 /// One job after the other, so that a list is never older than what was done before it.
 const std::shared_ptr<DispatchQueue> &queue() {
@@ -105,7 +105,7 @@ void TrashViewController::viewDidLoad() {
     navigationItem()->setToolbarItems(
         {BarButtonItem::flexibleSpace(), m_restore, m_delete, BarButtonItem::flexibleSpace()});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
-    tableView()->setRowHeight(rowHeight);
+    tableView()->setRowHeight(rowHeight, textHeight);
     tableView()->setAllowsMultipleSelectionDuringEditing(true);
     tableView()->setEditing(true);
     updateButtons();

@@ -1,6 +1,7 @@
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Audio/KTAVAudioDeviceManager.h"
@@ -16,7 +17,7 @@ public:
         return cell;
     }
     int heightForRow(TableView *table, const IndexPath &path) override {
-        return isAway(path) ? HeightOfTwoLines : table->rowHeight();
+        return isAway(path) ? Theme::heightFor(HeightOfTwoLines, TextsOfTwoLines) : table->rowHeight();
     }
 
 protected:
@@ -26,7 +27,7 @@ protected:
     }
 
 private:
-    static constexpr int HeightOfTwoLines = 56;
+    static constexpr int HeightOfTwoLines = 56, TextsOfTwoLines = 35;
     bool isAway(const IndexPath &path) const {
         const auto device = objectOf<KTAVAudioDevice>(values().value(valueIndexForIndexPath(path)));
         return device && !device->isConnected();

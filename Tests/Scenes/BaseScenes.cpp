@@ -21,7 +21,7 @@ public:
 
     void viewDidLoad() override {
         setTitle(QStringLiteral("Memos"));
-        tableView()->setRowHeight(64);
+        tableView()->setRowHeight(64, 35);
         tableView()->setAllowsMultipleSelectionDuringEditing(true);
         navigationItem()->setLeftItems({BarButtonItem::withIcon("gear", "Settings", [] {}),
             BarButtonItem::withIcon("info-circle", "Information", [] {})});

@@ -72,6 +72,12 @@ const Scene list("bookmarks-list", [](Stage &stage) {
     show(stage, memos, {make<BookmarksViewController>(memos.coordinator)});
 });
 
+const Scene none("bookmarks-none", [](Stage &stage) {
+    auto &memos = SampleMemos::fresh();
+    fillBookmarks(memos)->removeAllObjects();
+    show(stage, memos, {make<BookmarksViewController>(memos.coordinator)});
+});
+
 const Scene import("bookmarks-import", [](Stage &stage) {
     auto &memos = SampleMemos::fresh();
     const auto bookmarks = fillBookmarks(memos);

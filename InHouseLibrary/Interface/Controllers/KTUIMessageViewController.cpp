@@ -133,6 +133,8 @@ void KTUIMessageViewController::viewDidLoad() {
 
 void KTUIMessageViewController::viewDidAppear(bool animated) {
     KTUIViewControllerOrientable::viewDidAppear(animated);
+    if (const QWidget *focused = QApplication::focusWidget(); !focused || !view()->isAncestorOf(focused))
+        focusFirstAnswer(Qt::MouseFocusReason);
     if (const auto views = PageViews::shared())
         views->logPageViewStart(pagePath);
 }
@@ -302,12 +304,17 @@ void KTUIMessageViewController::setCurrentMessageIdentifier(qint64 identifier, b
         const auto reason =
             focused && focused->state() & Control::Focused ? Qt::OtherFocusReason : Qt::MouseFocusReason;
         settle();
-        // The button that was pressed may have gone; Return gives the first answer.
+        // The button that was pressed may have gone.
+        focusFirstAnswer(reason);
         auto *view = m_pages->current;
-        (view->cancelButton()->isVisible() ? view->cancelButton() : view->acceptButton())->setFocus(reason);
         Accessibility::announce(
             view->titleLabel()->text() + QStringLiteral(". ") + messageForMessageIdentifier(m_current));
     });
+}
+
+void KTUIMessageViewController::focusFirstAnswer(Qt::FocusReason reason) {
+    auto *view = m_pages->current;
+    (view->cancelButton()->isVisible() ? view->cancelButton() : view->acceptButton())->setFocus(reason);
 }
 
 void KTUIMessageViewController::willShowMessageWithIdentifier(qint64 identifier) {

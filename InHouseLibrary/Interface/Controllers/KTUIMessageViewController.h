@@ -99,6 +99,8 @@ private:
     /// By a press, which counts only while a message stands still.
     void answer(Event event);
     bool shouldEnd();
+    /// So that Return answers.
+    void focusFirstAnswer(Qt::FocusReason reason);
 
     QList<Description> m_descriptions;
     qint64 m_current = 0;

@@ -1,12 +1,13 @@
 #include "InHouseLibrary/Interface/Controls/KTUIItemView.h"
 
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 
 #include <cmath>
 
 namespace {
-constexpr int Height = 25, Padding = 10;
+constexpr int Padding = 10;
 }
 
 KTUIItemView::KTUIItemView(const QString &text, QWidget *parent)
@@ -24,9 +25,13 @@ void KTUIItemView::setOriginalText(const QString &text) {
     update();
 }
 
+int KTUIItemView::usualHeight() {
+    return Theme::heightFor(25, 17);
+}
+
 QSize KTUIItemView::sizeHint() const {
     const QFontMetricsF metrics(Theme::font(Theme::TextStyle::Name));
-    return {int(std::ceil(metrics.horizontalAdvance(m_text))) + 2 * Padding, Height};
+    return {int(std::ceil(metrics.horizontalAdvance(m_text))) + 2 * Padding, usualHeight()};
 }
 
 void KTUIItemView::endTracking(const Touch &) {

@@ -8,6 +8,8 @@ public:
     explicit KTUIItemView(const QString &text = {}, QWidget *parent = nullptr);
     const QString &originalText() const { return m_text; }
     void setOriginalText(const QString &text);
+    /// The same for all.
+    static int usualHeight();
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return {30, sizeHint().height()}; }
 

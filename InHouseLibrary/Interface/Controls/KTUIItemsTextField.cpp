@@ -8,14 +8,14 @@
 #include <QStyle>
 
 namespace {
-constexpr int LineHeight = 25, Gap = 7, Margin = 9;
+constexpr int Gap = 7, Margin = 9;
 // Room that typed text needs at least.
 constexpr int LeastTextWidth = 50;
 // What a line edit leaves free beside its text.
 constexpr int TextMargin = 2;
 
 int heightWithLines(int lines) {
-    return lines * LineHeight + (lines - 1) * Gap + 2 * Margin + 1;
+    return lines * KTUIItemView::usualHeight() + (lines - 1) * Gap + 2 * Margin + 1;
 }
 } // namespace
 
@@ -255,7 +255,7 @@ void KTUIItemsTextField::layOutItems() {
     QPoint place(left, Margin);
     int lines = 1;
     const auto startLine = [&] {
-        place = QPoint(left, place.y() + LineHeight + Gap);
+        place = QPoint(left, place.y() + KTUIItemView::usualHeight() + Gap);
         ++lines;
     };
     // Without a width nothing has a place yet.
@@ -263,8 +263,8 @@ void KTUIItemsTextField::layOutItems() {
         const int itemWidth = std::min(view->sizeHint().width(), right - left);
         if (place.x() > left && place.x() + itemWidth > right)
             startLine();
-        view->setGeometry(
-            QStyle::visualRect(layoutDirection(), rect(), QRect(place, QSize(itemWidth, LineHeight))));
+        view->setGeometry(QStyle::visualRect(
+            layoutDirection(), rect(), QRect(place, QSize(itemWidth, KTUIItemView::usualHeight()))));
         place.rx() += itemWidth + Gap;
     }
     if (place.x() > left && right - place.x() < LeastTextWidth)
@@ -286,7 +286,7 @@ QRect KTUIItemsTextField::textRect() const {
         return line;
     const int right = QStyle::visualRect(layoutDirection(), rect(), line).right() + 1;
     return QStyle::visualRect(layoutDirection(), rect(),
-        QRect(m_textOrigin.x(), m_textOrigin.y(), right - m_textOrigin.x(), LineHeight));
+        QRect(m_textOrigin.x(), m_textOrigin.y(), right - m_textOrigin.x(), KTUIItemView::usualHeight()));
 }
 
 QSize KTUIItemsTextField::sizeHint() const {

@@ -153,6 +153,9 @@ QSizeF KTUIPopupView::pointerSize() const {
 QSize KTUIPopupView::sizeHint() const {
     QSize size = m_content ? m_content->sizeHint().expandedTo(m_content->minimumSize()) : QSize(0, 0);
     size += QSize(2 * ContentMargin, 2 * ContentMargin);
+    // Enlarged texts may need more than there is.
+    if (const QWidget *around = parentWidget(); around && around->isWindow())
+        size.setWidth(std::min(size.width(), around->width() - 2 * EdgeGap));
     const int pointer = int(std::ceil(pointerSize().height()));
     // The content's own size says nothing about the direction, so this doesn't ask for it in turn.
     const bool isSideways = m_direction == Direction::Left || m_direction == Direction::Right;

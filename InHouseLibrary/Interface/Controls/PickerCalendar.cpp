@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QEvent>
@@ -9,6 +10,10 @@
 #include <QToolButton>
 
 using Theme::Color;
+
+namespace {
+constexpr double MostTextSize = 17;
+}
 
 PickerCalendar::PickerCalendar() {
     setVerticalHeaderFormat(NoVerticalHeader);
@@ -19,6 +24,8 @@ PickerCalendar::PickerCalendar() {
 }
 
 void PickerCalendar::dress() {
+    // Seven names of days stand side by side even on a phone.
+    setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
     // The bar would have the colours of what is selected, and the days a square behind the chosen one.
     if (auto *bar = findChild<QWidget *>(QStringLiteral("qt_calendar_navigationbar"))) {
         bar->setBackgroundRole(QPalette::Base);

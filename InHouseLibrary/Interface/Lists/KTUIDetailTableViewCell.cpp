@@ -11,6 +11,7 @@
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Window.h"
 
 #include <QFontMetricsF>
@@ -528,6 +529,9 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
     const auto place = [&](const QRect &rect) {
         return QStyle::visualRect(layoutDirection(), content, rect);
     };
+    const QFont nameFont = Theme::font(Theme::TextStyle::Name),
+                valueFont = Theme::font(Theme::TextStyle::Value);
+    const double valueWidth = QFontMetricsF(valueFont).horizontalAdvance(m_field->displayText()) + 2;
     // What the value needs at least; a long name is cut off before that.
     int least = 0;
     if (m_type == Type::Slider)
@@ -537,11 +541,10 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
     else if (m_type == Type::Activity)
         least = m_activity->sizeHint().width();
     else if (showsField())
-        least = std::min(content.width() / 2,
-            int(QFontMetricsF(m_field->font()).horizontalAdvance(m_field->displayText())) + 2);
+        least = std::min(content.width() / 2, int(valueWidth));
 
-    const double nameWidth = std::ceil(
-        name().isEmpty() ? 0 : QFontMetricsF(Theme::font(Theme::TextStyle::Name)).horizontalAdvance(name()));
+    const double nameWidth =
+        std::ceil(name().isEmpty() ? 0 : QFontMetricsF(nameFont).horizontalAdvance(name()));
     const int gap = least > 0 ? ColumnGap : 0;
     const int column =
         std::clamp(int(std::max(m_nameSize, nameWidth)), 0, std::max(content.width() - least - gap, 0));
@@ -555,8 +558,25 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
                                        .adjusted(-RingMargin, -RingMargin, RingMargin, RingMargin));
         (m_isImageAtEnd ? right : left) += (m_isImageAtEnd ? -1 : 1) * (width + ColumnGap);
     }
-    const QRect value(left, content.top(), std::max(right - left, 0), content.height());
+    QRect value(left, content.top(), std::max(right - left, 0), content.height());
+    // Enlarged texts that are too long to stand side by side stand one below the other where there is room.
+    const double nameHeight = QFontMetricsF(nameFont).height(),
+                 valueHeight = QFontMetricsF(valueFont).height();
+    const bool isStacked = Theme::textScale() > 1 && showsField() && nameWidth > 0 &&
+                           (column < nameWidth || value.width() < valueWidth) &&
+                           content.height() >= nameHeight + valueHeight;
+    if (isStacked) {
+        const int start = content.left(), width = std::max(right - start, 0);
+        const int top = content.top() + int(content.height() - nameHeight - valueHeight) / 2;
+        m_nameRect = place({start, top, width, int(nameHeight)});
+        value = {start, top + int(nameHeight), width, int(valueHeight) + 1};
+    }
+    m_field->setAlignment(isStacked ? Qt::AlignLeft : m_valueAlignment);
     m_field->setGeometry(place(value.adjusted(-TextMargin, 0, TextMargin, -1)));
+    const QFont fitting =
+        isInlineEditing() ? valueFont : fittingFont(valueFont, m_field->displayText(), value.width() - 2);
+    if (fitting != m_field->font())
+        m_field->setFont(fitting);
     if (m_slider) {
         const int height = std::min(m_slider->sizeHint().height(), value.height());
         m_slider->setGeometry(place({value.left() - RingMargin, value.top() + (value.height() - height) / 2,

@@ -86,7 +86,8 @@ void KTUIProgressInfoCell::updateContent() {
 void KTUIProgressInfoCell::layoutContent(const QRect &content) {
     const int indentation = SymbolSize + SymbolGap;
     m_bar->setGeometry(QStyle::visualRect(layoutDirection(), content,
-        {content.left() + indentation, content.center().y() + BarOffset - BarHeight / 2 + 1,
+        {content.left() + indentation,
+            content.center().y() + int(BarOffset * Theme::textScale()) - BarHeight / 2 + 1,
             std::max(0, content.width() - indentation), BarHeight}));
 }
 

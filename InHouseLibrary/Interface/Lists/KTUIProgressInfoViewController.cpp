@@ -19,7 +19,7 @@ KTUIProgressInfoViewController::allProgressesInfoViewController() {
 
 void KTUIProgressInfoViewController::viewDidLoad() {
     KTUIObservingTableView::viewDidLoad();
-    tableView()->setRowHeight(60);
+    tableView()->setRowHeight(60, 35);
 }
 
 void KTUIProgressInfoViewController::setProgresses(const QList<KTNSProgress::Pointer> &progresses) {

@@ -193,6 +193,35 @@ TEST_F(PresentationTest, TheKeyboardStaysInsideAndComesBack) {
     EXPECT_EQ(QApplication::focusWidget(), root->second);
 }
 
+TEST_F(PresentationTest, TabGoesThroughTheWindowAsOneReads) {
+    auto screen = make<ViewController>();
+    // Two columns, with a bar below both.
+    auto *bar = new QWidget(screen->view()), *right = new QWidget(screen->view()),
+         *left = new QWidget(screen->view());
+    left->setGeometry(0, 0, 100, 200);
+    right->setGeometry(100, 0, 200, 200);
+    bar->setGeometry(0, 200, 300, 50);
+    const auto add = [](QWidget *around, const char *name, int x, int y) {
+        auto *button = new Button(QString::fromLatin1(name), Button::Look::Plain, around);
+        button->setGeometry(x, y, 44, 44);
+    };
+    add(bar, "6", 0, 3);
+    add(right, "5", 60, 100);
+    add(right, "4", 0, 104);
+    add(left, "3", 0, 140);
+    add(left, "2", 50, 0);
+    add(left, "1", 0, 0);
+    window->setRootViewController(screen);
+    settle();
+    QString order;
+    for (int i = 0; i < 7; ++i) {
+        QTest::keyClick(
+            QApplication::focusWidget() ? QApplication::focusWidget() : window.get(), Qt::Key_Tab);
+        order += static_cast<Button *>(QApplication::focusWidget())->currentTitle();
+    }
+    EXPECT_EQ(order, u"1234561");
+}
+
 TEST_F(PresentationTest, NavigationTellsWhyAScreenGoes) {
     auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);

@@ -6,6 +6,7 @@
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableViewController.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextScale.h"
 #include "Tests/Support/InterfaceTest.h"
 
 namespace {
@@ -251,6 +252,20 @@ TEST_F(DetailCellTest, ButtonsInARowShareItEqually) {
     const QRect content = cell.contentRect();
     EXPECT_EQ(first->geometry(), QRect(content.left(), 4, (content.width() - 20) / 2, 30));
     EXPECT_EQ(second->geometry(), QRect(first->geometry().right() + 21, 6, first->width(), 20));
+}
+
+TEST_F(DetailCellTest, NothingOfLargeTextsIsCutOff) {
+    Theme::setTextScale(2);
+    window->resize(390, 600);
+    auto *cell = add(QStringLiteral("Title of new memos"));
+    cell->setString(QStringLiteral("$y-$M-$d $H:$m"));
+    show();
+    const auto *field = cell->rightTF();
+    EXPECT_LE(QFontMetricsF(field->font()).horizontalAdvance(field->text()), field->width());
+    EXPECT_GT(field->font().pixelSize(), 24);
+    EXPECT_GT(field->y(), 20) << "Below the name";
+    EXPECT_LE(field->geometry().bottom(), cell->height());
+    Theme::setTextScale(1);
 }
 
 } // namespace
