@@ -106,8 +106,10 @@ void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
         UserDefaults::setRecordingsFormat(u"2.0.0"_qs);
     } else {
         const auto last = QVersionNumber::fromString(UserDefaults::versionOfLastRun());
-        // Who has memos transcribed automatically keeps the service of their choice.
-        if (last < QVersionNumber(5, 2, 0) && !UserDefaults::isAutomaticallyTranscribeMemos())
+        const bool isBeforeWhisper = last < QVersionNumber(5, 2, 0);
+        // Who has memos transcribed automatically is asked.
+        m_asksForTranscription = isBeforeWhisper && UserDefaults::isAutomaticallyTranscribeMemos();
+        if (isBeforeWhisper && !m_asksForTranscription)
             MainLoop::shared().post([] {
                 UserDefaults::setTranscriptionDefaultServiceIdentifier(
                     SVSpeechRecognizer::catalogue().defaultServiceIdentifier());

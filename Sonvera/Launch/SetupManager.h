@@ -15,6 +15,9 @@ public:
 
     /// Whether the program runs for the first time. Stays true until the next start.
     bool isFirstRun() const { return m_isFirstRun; }
+    /// Whether an upgrade leaves it to the user who transcribes. Until the next start; known once the memos
+    /// are.
+    bool asksForTranscription() const { return m_asksForTranscription; }
     /// From now on it has run.
     static void noteRun();
 
@@ -27,6 +30,6 @@ private:
     void upgrade(const RecordingListWithDBStorage::Pointer &list);
 
     std::shared_ptr<NotificationManagerBadgeDelegate> m_badge;
-    bool m_isFirstRun = false;
+    bool m_isFirstRun = false, m_asksForTranscription = false;
     bool m_isDone = false;
 };

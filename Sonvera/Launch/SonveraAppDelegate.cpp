@@ -8,12 +8,14 @@
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/MessagesViewController.h"
+#include "Sonvera/Information/TranscriptionOffer.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
@@ -70,8 +72,8 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
 
     if (!arguments.isEmpty())
         open(folder, arguments);
-    else if (UserDefaults::isStartRecordingWhenAppStarts())
-        m_waiting.push_back([this] { startAutoRecord(); });
+    else
+        m_recordsAtStart = UserDefaults::isStartRecordingWhenAppStarts();
 }
 
 SonveraAppDelegate::~SonveraAppDelegate() {
@@ -111,9 +113,27 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
         call();
     if (std::exchange(m_hasFinishedStartup, true))
         return;
-    if (SetupManager::sharedManager()->isFirstRun())
-        m_screens->rootViewController()->present(make<MessagesViewController>(m_list));
+    showMessages();
     m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
+}
+
+void SonveraAppDelegate::showMessages() {
+    const auto &setup = *SetupManager::sharedManager();
+    const auto completion = [weak = std::weak_ptr(sharedFrom(this))] {
+        const auto self = weak.lock();
+        if (self && std::exchange(self->m_recordsAtStart, false))
+            self->startAutoRecord();
+    };
+    const auto &screen = m_screens->rootViewController();
+    if (setup.isFirstRun()) {
+        const auto messages = make<MessagesViewController>(m_list);
+        messages->presentation()->addEndHandler([completion](Presentation::End) { completion(); });
+        screen->present(messages);
+    } else if (setup.asksForTranscription()) {
+        offerTranscription(screen, completion);
+    } else {
+        completion();
+    }
 }
 
 void SonveraAppDelegate::finishStartup() {

@@ -25,6 +25,9 @@ public:
 private:
     void loadMemos();
     void memosDidLoad(const Error &error);
+    /// What is to be said at a first start, or after an upgrade; then the recording that the settings ask
+    /// for.
+    void showMessages();
     void finishStartup();
     void updateInBackground();
     void joinTakes();
@@ -47,5 +50,5 @@ private:
     Timer m_startup;
     /// Until the memos are there.
     std::vector<std::function<void()>> m_waiting;
-    bool m_areMemosLoaded = false, m_hasFinishedStartup = false;
+    bool m_areMemosLoaded = false, m_hasFinishedStartup = false, m_recordsAtStart = false;
 };

@@ -25,10 +25,6 @@ QString nameOf(const QString &language) {
     return languageName(language, locale);
 }
 
-QString sizeText(qint64 bytes) {
-    return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
-}
-
 /// `changes` are those that the settings' screens haven't saved yet.
 QString storedIdentifier(const QString &key, const QVariantMap &changes) {
     return (changes.contains(key) ? changes.value(key) : Defaults::standard().value(key)).toString();
@@ -39,7 +35,7 @@ QString stateOf(Service &service) {
         return format(
             localizedText(u"Transcription-Fetching"_qs), int(100 * fetching->currentProgressPercentage()));
     return service.isPrepared() ? localizedText(u"Transcription-Here"_qs)
-                                : sizeText(service.preparationSize());
+                                : Screen::preparationSizeText(service);
 }
 
 /// A name, and at the other end, in a column of its own, what is to be known of it.
@@ -82,6 +78,11 @@ private:
     qsizetype m_preferredCount = 0;
 };
 } // namespace
+
+QString Screen::preparationSizeText(const Service &service) {
+    const qint64 bytes = service.preparationSize();
+    return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
+}
 
 void Screen::init() {
     setTitle(localizedText(u"Button-Transcribe"_qs));
@@ -303,7 +304,7 @@ void Screen::serviceWasChosen() {
 void Screen::fetchService(const Service::Pointer &service) {
     const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
         format(localizedText(u"Transcription-FetchTitle"_qs), service->title()),
-        format(localizedText(u"Transcription-FetchMessage"_qs), sizeText(service->preparationSize())),
+        format(localizedText(u"Transcription-FetchMessage"_qs), preparationSizeText(*service)),
         AlertController::Style::Alert);
     const std::weak_ptr<Screen> weak = sharedFrom(this);
     question->addActionWithTitle(

@@ -13,6 +13,9 @@
 class TranscriptionServiceSelectorViewController : public KTUIValueSelectorViewController,
                                                    public KTUISettingsCustomViewController {
 public:
+    /// What has to be downloaded for the service.
+    static QString preparationSizeText(const SVSpeechRecognizerService &service);
+
     void init();
 
     /// Shows the language of that service, and chooses it.

@@ -1,0 +1,74 @@
+#include "Sonvera/Information/TranscriptionOffer.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIMessageViewController.h"
+#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
+#include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Coordinator/LiveTranscription.h"
+#include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+using Service = SVSpeechRecognizerService;
+
+namespace {
+class Offer : public KTUIMessageViewController {
+public:
+    void init(const Service::Pointer &service) {
+        KTUIMessageViewController::init();
+        m_service = service;
+        setMessageDescriptions({{{KTUIMessageViewControllerDictionaryKeyType, Question},
+            {KTUIMessageViewControllerDictionaryKeyTitle, u"Messages-Transcription"_qs},
+            {KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle, u"Messages-UseTranscription"_qs},
+            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, u"Messages-NotNow"_qs}}});
+    }
+
+protected:
+    QString messageForMessageIdentifier(qint64) const override {
+        const QString text = localizedText(u"Messages-TranscriptionText"_qs);
+        return m_service->isPrepared()
+                   ? text
+                   : text + u' ' +
+                         format(localizedText(u"Messages-TranscriptionDownload"_qs), m_service->title(),
+                             TranscriptionServiceSelectorViewController::preparationSizeText(*m_service));
+    }
+    void didReceiveEventType(Event event) override {
+        if (event == Event::Accepted)
+            useService();
+        KTUIMessageViewController::didReceiveEventType(event);
+    }
+
+private:
+    void useService() {
+        UserDefaults::setTranscriptionDefaultServiceIdentifier(m_service->identifier());
+        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
+            {{KTSettingsChangedNotificationKeyKeySet,
+                QStringList{u"TranscriptionDefaultServiceIdentifier"_qs}}});
+        m_service->prepare()->addProgressListeningBlock([](const KTNSProgress::Pointer &preparation) {
+            if (const Error error = preparation->error(); error && !error.isCancelled())
+                ModelAlert{localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription(), {}}
+                    .present();
+        });
+    }
+
+    Service::Pointer m_service;
+};
+} // namespace
+
+void offerTranscription(
+    const std::shared_ptr<ViewController> &presenter, const std::function<void()> &completion) {
+    SVSpeechRecognizer::fetchServiceWithIdentifier(
+        LiveTranscription::chosenServiceIdentifier(), [=](const Service::Pointer &chosen) {
+            SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
+            const auto service = catalogue.serviceWithIdentifier(catalogue.defaultServiceIdentifier());
+            if (!service || (chosen && chosen->isPrepared())) {
+                completion();
+                return;
+            }
+            const auto offer = make<Offer>(service);
+            offer->presentation()->addEndHandler([completion](Presentation::End) { completion(); });
+            presenter->present(offer);
+        });
+}
