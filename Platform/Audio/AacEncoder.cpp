@@ -3,10 +3,6 @@
 #include "Platform/Audio/Libav.h"
 #include "Platform/Audio/PcmSamples.h"
 
-extern "C" {
-#include <libavutil/opt.h>
-}
-
 #include <algorithm>
 #include <vector>
 

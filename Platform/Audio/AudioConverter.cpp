@@ -1,8 +1,6 @@
 #include "Platform/Audio/AudioConverter.h"
 
-extern "C" {
-#include <libswresample/swresample.h>
-}
+#include "Platform/Audio/LateLibav.h"
 
 #include <algorithm>
 #include <cmath>

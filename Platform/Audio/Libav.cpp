@@ -1,6 +1,34 @@
 #include "Platform/Audio/Libav.h"
 
+#include "Platform/Audio/AudioLibraries.h"
+
 #include <algorithm>
+#include <dlfcn.h>
+
+namespace {
+void *load(const char *name) {
+    void *library = dlopen(name, RTLD_LAZY);
+    if (!library)
+        qFatal("%s", dlerror());
+    return library;
+}
+} // namespace
+
+void *libavFunction(const char *name) {
+    // Brings the others along.
+    static void *const library = load("libavformat.so." AV_STRINGIFY(LIBAVFORMAT_VERSION_MAJOR));
+    return dlsym(library, name);
+}
+
+void *libavFilterFunction(const char *name) {
+    static void *const library = load("libavfilter.so." AV_STRINGIFY(LIBAVFILTER_VERSION_MAJOR));
+    return dlsym(library, name);
+}
+
+void loadAudioLibraries() {
+    libavFunction("avformat_version");
+    libavFilterFunction("avfilter_version");
+}
 
 void silenceLibav() {
     static const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);

@@ -1,33 +1,28 @@
 #pragma once
 
+#include "Platform/Audio/LateLibav.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Error.h"
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-}
 
 #include <memory>
 
 // Owners of libav's objects, and its errors as ours. For the files of this folder only.
 
-template <auto Free>
 struct LibavDeleter {
-    template <typename T>
-    void operator()(T *object) const {
-        if constexpr (requires { Free(&object); })
-            Free(&object);
-        else
-            Free(object);
-    }
+    void operator()(AVFormatContext *object) const { avformat_close_input(&object); }
+    void operator()(AVCodecContext *object) const { avcodec_free_context(&object); }
+    void operator()(AVCodecParameters *object) const { avcodec_parameters_free(&object); }
+    void operator()(AVFilterGraph *object) const { avfilter_graph_free(&object); }
+    void operator()(AVPacket *object) const { av_packet_free(&object); }
+    void operator()(AVFrame *object) const { av_frame_free(&object); }
 };
 
-using FormatContext = std::unique_ptr<AVFormatContext, LibavDeleter<avformat_close_input>>;
-using CodecContext = std::unique_ptr<AVCodecContext, LibavDeleter<avcodec_free_context>>;
-using CodecParameters = std::unique_ptr<AVCodecParameters, LibavDeleter<avcodec_parameters_free>>;
-using Packet = std::unique_ptr<AVPacket, LibavDeleter<av_packet_free>>;
-using Frame = std::unique_ptr<AVFrame, LibavDeleter<av_frame_free>>;
+using FormatContext = std::unique_ptr<AVFormatContext, LibavDeleter>;
+using CodecContext = std::unique_ptr<AVCodecContext, LibavDeleter>;
+using CodecParameters = std::unique_ptr<AVCodecParameters, LibavDeleter>;
+using FilterGraph = std::unique_ptr<AVFilterGraph, LibavDeleter>;
+using Packet = std::unique_ptr<AVPacket, LibavDeleter>;
+using Frame = std::unique_ptr<AVFrame, LibavDeleter>;
 
 /// Gives the codec what its decoder must know.
 void setExtraData(AVCodecParameters &codec, const QByteArray &bytes);

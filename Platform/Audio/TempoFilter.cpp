@@ -1,10 +1,5 @@
 #include "Platform/Audio/TempoFilter.h"
 
-extern "C" {
-#include <libavfilter/buffersink.h>
-#include <libavfilter/buffersrc.h>
-}
-
 #include <algorithm>
 #include <cmath>
 

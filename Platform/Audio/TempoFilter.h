@@ -3,10 +3,6 @@
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Audio/Libav.h"
 
-extern "C" {
-#include <libavfilter/avfilter.h>
-}
-
 /// Makes a stream of sound faster or slower and keeps its pitch. The result starts with the input.
 class TempoFilter {
 public:
@@ -16,7 +12,7 @@ public:
     AudioBuffer convert(const float *samples, qint64 frames);
 
 private:
-    std::unique_ptr<AVFilterGraph, LibavDeleter<avfilter_graph_free>> m_graph;
+    FilterGraph m_graph;
     AVFilterContext *m_input = nullptr, *m_output = nullptr;
     Frame m_frame{av_frame_alloc()};
     AudioFormat m_format;

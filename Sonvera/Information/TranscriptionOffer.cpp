@@ -8,7 +8,6 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 using Service = SVSpeechRecognizerService;
@@ -46,11 +45,7 @@ private:
         NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
             {{KTSettingsChangedNotificationKeyKeySet,
                 QStringList{u"TranscriptionDefaultServiceIdentifier"_qs}}});
-        m_service->prepare()->addProgressListeningBlock([](const KTNSProgress::Pointer &preparation) {
-            if (const Error error = preparation->error(); error && !error.isCancelled())
-                ModelAlert{localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription(), {}}
-                    .present();
-        });
+        TranscriptionServiceSelectorViewController::prepareInBackground(*m_service);
     }
 
     Service::Pointer m_service;

@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Audio/AudioLibraries.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -35,7 +36,7 @@ namespace {
 /// Seconds after the launch: first the user gets the processor.
 constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
-constexpr double LongestWindowDelay = 0.03;
+constexpr double LongestWindowDelay = 0.01;
 
 constexpr qint64 ScreenStaysOn = 2;
 /// What the desktop may put above a window, at most.
@@ -138,6 +139,7 @@ void SonveraAppDelegate::showMessages() {
 
 void SonveraAppDelegate::finishStartup() {
     SetupManager::noteRun();
+    DispatchQueue::global()->async(loadAudioLibraries);
     if (UserDefaults::isUseiCloud())
         DispatchQueue::global()->async([] {
             if (!isCloudFolderInReach())

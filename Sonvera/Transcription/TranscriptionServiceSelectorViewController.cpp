@@ -84,6 +84,17 @@ QString Screen::preparationSizeText(const Service &service) {
     return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
 }
 
+void Screen::prepareInBackground(Service &service) {
+    service.prepare()->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
+        if (const Error error = fetching->error(); error && !error.isCancelled())
+            MainLoop::shared().post([error] {
+                KTUIAlertControllerManager::infoAlertControllerWithTitle(
+                    localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription())
+                    ->tryPresentInKeyWindow();
+            });
+    });
+}
+
 void Screen::init() {
     setTitle(localizedText(u"Button-Transcribe"_qs));
     setValuesSection(ServicesSection);
@@ -309,16 +320,7 @@ void Screen::fetchService(const Service::Pointer &service) {
     const std::weak_ptr<Screen> weak = sharedFrom(this);
     question->addActionWithTitle(
         localizedText(u"Transcription-Fetch"_qs), AlertAction::Style::Default, [=](const auto &) {
-            // It goes on when the screen is left.
-            const auto fetching = service->prepare();
-            fetching->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
-                if (const Error error = fetching->error(); error && !error.isCancelled())
-                    MainLoop::shared().post([error] {
-                        KTUIAlertControllerManager::infoAlertControllerWithTitle(
-                            localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription())
-                            ->tryPresentInKeyWindow();
-                    });
-            });
+            prepareInBackground(*service);
             if (const auto self = weak.lock())
                 self->followFetching();
         });
