@@ -233,6 +233,7 @@ RecordingAudioManager::Source RecordingAudioManager::sourceOf(const Recording &r
 
 void RecordingAudioManager::load() {
     m_loaded = {};
+    m_expected.reset();
     m_startsWhenReady = false;
     m_isReady = !m_recording;
     m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
@@ -338,6 +339,7 @@ void RecordingAudioManager::didLoad(const Loaded &loaded) {
         const ChangeScope scope(this, positionKey);
         m_position = m_recording->duration();
     }
+    expectTake();
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
     if (loaded.error)
@@ -425,6 +427,7 @@ void RecordingAudioManager::end(bool closesFile) {
     endPlaying();
     AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
     setRunning(false);
+    expectTake();
     // Loading finishes it.
     if (std::exchange(m_hasLeftTake, false))
         load();
@@ -461,6 +464,7 @@ void RecordingAudioManager::setPosition(double seconds) {
             m_player->seek(MediaTime::fromSeconds(m_position, 48000));
     }
     m_remoteControl->positionDidJump();
+    expectTake();
 }
 
 double RecordingAudioManager::duration() const {
@@ -507,6 +511,8 @@ void RecordingAudioManager::applicationWillTerminate() {
     MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
     dropLoad();
     m_loaded = {};
+    m_expecting.invalidate();
+    m_expected.reset();
     if (m_recording)
         TakeNotes::finishEarlier(m_recording);
     m_transcription->finishNotes();

@@ -2,6 +2,7 @@
 
 #include "Platform/Audio/AudioAsset.h"
 #include "Platform/AudioDevices/AudioPlayer.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
@@ -95,7 +96,7 @@ public:
     /// The extension of new files.
     static QString newFormat();
     bool inserting() const { return m_isInserting; }
-    void setInserting(bool inserting) { m_isInserting = inserting; }
+    void setInserting(bool inserting);
     quint32 numberOfChannels() const;
     // Levels of the input in decibels, as of the last update.
     void updateMeters() { m_recorder->updateMeters(); }
@@ -162,6 +163,19 @@ private:
         Url writingURL;
         bool hasFailed = false;
     };
+    /// Where a take would go that begins now.
+    struct Place {
+        double position = 0;
+        bool isAtEnd = false;
+        /// Into the file that is open already.
+        bool goesOn = false;
+    };
+    /// Noted beforehand, so that a crash can't cost it its place.
+    struct ExpectedTake {
+        RecordingTake take;
+        ReservedFileName name;
+        std::shared_ptr<const std::atomic<bool>> isNoted;
+    };
     class RemoteControl;
     class Load;
 
@@ -191,6 +205,12 @@ private:
     // Recording
     bool needsWritingURL() const;
     bool startRecording();
+    Place nextPlace() const;
+    /// Soon, unless the place changes again.
+    void expectTake();
+    void noteExpectedTake();
+    ReservedFileName expectedName(const Place &place) const;
+    QStringList bookmarksBehind(const RecordingTake &take) const;
     bool prepareTake(Error *error);
     /// Nothing when it can't be opened. A running recorder then keeps its file.
     std::optional<OpenFile> openFile(const Recording::Pointer &recording, const Url &url, Error *error);
@@ -242,6 +262,8 @@ private:
     std::shared_ptr<KTAVAudioRecorder> m_recorder;
     bool m_isInserting = false;
     std::optional<OpenFile> m_file;
+    std::optional<ExpectedTake> m_expected;
+    Timer m_expecting;
     /// Whether a take is running. One split of it is enough.
     bool m_isTaking = false, m_isSplitting = false;
     /// A file broke off.

@@ -21,6 +21,8 @@ namespace {
 constexpr double AtEnd = 0.1, AboutAtEnd = 1;
 constexpr double TimeBetweenNotices = 0.2;
 constexpr double SplitDelay = 0.2;
+/// While the position is being moved, nothing is noted.
+constexpr double TimeToExpect = 0.1;
 /// As amplitude. Below it is no sound that could be evened out.
 constexpr double Faintest = 0.001;
 constexpr int Attempts = 3;
@@ -85,27 +87,84 @@ bool RecordingAudioManager::startRecording() {
     return false;
 }
 
-bool RecordingAudioManager::prepareTake(Error *error) {
+RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
     const QVariantList descriptions = m_recording->sourceFileDescriptions();
     const double duration = descriptions.isEmpty()
                                 ? m_recording->duration()
                                 : m_recording->playTimeTillFileDescriptionIndex(descriptions.size());
-    const bool isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
-    if (isAtEnd)
-        m_isInserting = false;
     const auto isLast = [&](const RecordingTake &take) {
         return take.isOwnFile
                    ? descriptions.isEmpty()
                    : !descriptions.isEmpty() &&
                          SourceDescription::url(descriptions.last()).lastPathComponent() == take.fileName;
     };
-    if (!(isAtEnd && m_file && isLast(m_file->take))) {
+    Place place;
+    place.isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
+    place.position = place.isAtEnd ? duration : m_position;
+    place.goesOn = place.isAtEnd && m_file && isLast(m_file->take);
+    return place;
+}
+
+void RecordingAudioManager::setInserting(bool inserting) {
+    m_isInserting = inserting;
+    expectTake();
+}
+
+void RecordingAudioManager::expectTake() {
+    if (m_mode == RecordingMode)
+        m_expecting = MainLoop::shared().after(TimeToExpect, [this] { noteExpectedTake(); });
+}
+
+void RecordingAudioManager::noteExpectedTake() {
+    if (m_mode != RecordingMode || !m_recording || !m_isReady || m_isTaking || m_loaded.writingURL ||
+        m_loaded.error || !m_recording->containsAudio())
+        return;
+    const Place place = nextPlace();
+    if (expectedName(place))
+        return;
+    m_expected.reset();
+    if (place.goesOn)
+        return;
+    ExpectedTake expected{.name = m_recording->reserveSegmentName()};
+    expected.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    expected.take.recordingUid = m_recording->uid();
+    expected.take.fileName = *expected.name;
+    expected.take.isInserting = m_isInserting && !place.isAtEnd;
+    expected.take.positionOfFile = place.position;
+    if (expected.take.isInserting)
+        expected.take.bookmarksToMove = bookmarksBehind(expected.take);
+    expected.isNoted = TakeNotes::expect(m_recording, expected.take);
+    m_expected = std::move(expected);
+}
+
+/// Null when something else was expected, or that isn't saved yet.
+ReservedFileName RecordingAudioManager::expectedName(const Place &place) const {
+    const bool isExpected = m_expected && *m_expected->isNoted && !place.goesOn &&
+                            m_expected->take.positionOfFile == place.position &&
+                            m_expected->take.isInserting == (m_isInserting && !place.isAtEnd) &&
+                            Paths::pathExtension(*m_expected->name) == newFormat();
+    return isExpected ? m_expected->name : nullptr;
+}
+
+QStringList RecordingAudioManager::bookmarksBehind(const RecordingTake &take) const {
+    QStringList uids;
+    const auto behind = m_bookmarks->bookmarksAfterPosition(take.positionOfBookmarksToMove());
+    for (const auto &bookmark : behind->bookmarks())
+        uids.append(bookmark->uid());
+    return uids;
+}
+
+bool RecordingAudioManager::prepareTake(Error *error) {
+    const Place place = nextPlace();
+    if (place.isAtEnd)
+        m_isInserting = false;
+    if (!place.goesOn) {
         Url url = m_loaded.writingURL;
         const bool isOwnFile = bool(url);
         if (!isOwnFile) {
             audioLogger()->debug("Audio Manager: Creating a file to store audio");
             const qint64 index =
-                m_recording->insertFileDescriptionAtPosition(isAtEnd ? duration : m_position);
+                m_recording->insertFileDescriptionAtPosition(place.position, expectedName(place));
             url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
         }
         auto file = openFile(m_recording, url, error);
@@ -125,10 +184,8 @@ bool RecordingAudioManager::prepareTake(Error *error) {
     RecordingTake &take = m_file->take;
     locate(take, *m_recording);
     take.isInserting = m_isInserting;
-    take.bookmarksToMove.clear();
-    if (take.isInserting)
-        for (const auto &bookmark : m_bookmarks->bookmarksAfterPosition(take.position() + AtEnd)->bookmarks())
-            take.bookmarksToMove.append(bookmark->uid());
+    take.bookmarksToMove = take.isInserting ? bookmarksBehind(take) : QStringList();
+    take.areBookmarksUnread = take.isInserting && m_recording->holdBackUnreadBookmarks();
     return true;
 }
 
@@ -175,6 +232,7 @@ bool RecordingAudioManager::record(Error *error) {
     // Soon, a crash loses nothing any more.
     TakeNotes::write(m_recording, m_file->take);
     m_loaded.expectation.reset();
+    m_expected.reset();
     const QScopeGuard guard([this] { m_recorderError = nullptr; });
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         Error problem;
@@ -393,16 +451,13 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
     OpenFile former = std::move(*std::exchange(m_file, std::move(file)));
     const double length = m_recorder->formerDuration();
     closeTake(m_recording, former, length);
-    const qint64 index = m_recording->insertFileDescriptionAtPosition(
-        former.take.positionOfFile + length - former.take.offsetInFile);
-    QVariantList descriptions = m_recording->sourceFileDescriptions();
-    SourceDescription::set(
-        descriptions[index], AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url));
-    m_recording->setSourceFileDescriptions(descriptions);
+    m_recording->insertFileDescriptionAtPosition(
+        former.take.positionOfFile + length - former.take.offsetInFile, name);
     RecordingTake &take = m_file->take;
     locate(take, *m_recording);
     take.isInserting = former.take.isInserting;
     take.bookmarksToMove = former.take.bookmarksToMove;
+    take.areBookmarksUnread = take.isInserting && m_recording->holdBackUnreadBookmarks();
     TakeNotes::write(m_recording, take);
     leaveFile(m_recording, std::move(former));
 }

@@ -3,6 +3,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 
+#include <QScopeGuard>
+
 #include <limits>
 
 namespace {
@@ -23,15 +25,6 @@ void join(QVariantList &descriptions, qint64 index) {
     descriptions.removeAt(index);
 }
 
-void moveBookmarks(Recording &recording, const QStringList &uids, double seconds) {
-    if (uids.isEmpty() || seconds == 0)
-        return;
-    QList<Bookmark::Pointer> moved = recording.bookmarks()->bookmarks();
-    for (Bookmark::Pointer &bookmark : moved)
-        if (uids.contains(bookmark->uid()))
-            bookmark = bookmark->bookmarkByChangingPosition(bookmark->position() + seconds);
-    recording.setBookmarks(BookmarkList::listWithBookmarks(moved));
-}
 } // namespace
 
 double RecordingTake::recordingDurationFor(double fileDuration) const {
@@ -51,11 +44,17 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
     qint64 index = descriptions.size() - 1;
     while (index >= 0 && url(descriptions[index]).lastPathComponent() != take.fileName)
         --index;
+    RecordingEdit edit;
+    const QScopeGuard guard([&] {
+        if (take.isInserting)
+            recording->moveBookmarks(
+                take.bookmarksToMove, {take.positionOfBookmarksToMove(), 0, edit.insertedLength});
+    });
     if (index < 0)
-        return {};
+        return edit;
     QVariant &description = descriptions[index];
     const double former = length(description), length = fileDuration - from(description);
-    RecordingEdit edit{recording->playTimeTillFileDescriptionIndex(index) + former, 0, length - former};
+    edit = {recording->playTimeTillFileDescriptionIndex(index) + former, 0, length - former};
     if (length <= Nothing) {
         descriptions.removeAt(index);
         join(descriptions, index);
@@ -65,9 +64,7 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
         setLength(description, length);
         set(description, AudioFileConverterSourceDescriptionVolume, recording->volume());
         store(*recording, ownName, descriptions, setList);
-        if (take.isInserting) {
-            moveBookmarks(*recording, take.bookmarksToMove, edit.insertedLength);
-        } else {
+        if (!take.isInserting) {
             constexpr qint64 all = std::numeric_limits<qint64>::max();
             const double before = recording->playTimeTillFileDescriptionIndex(all);
             recording->makeOverwriteFileDescriptionAtIndex(index, edit.insertedLength);

@@ -2,6 +2,8 @@
 
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <atomic>
+
 /// One stretch of recording, from a start to the next pause, and where it goes in its memo.
 struct RecordingTake {
     /// Names its note.
@@ -15,6 +17,8 @@ struct RecordingTake {
     bool isEmpty = false;
     /// The uids of those behind the place where it's inserted.
     QStringList bookmarksToMove;
+    /// Others may be in the memo's file, which can't be read.
+    bool areBookmarksUnread = false;
     /// Names the note on the words that it still lacks. Null without transcription.
     QString wordsNote;
 
@@ -28,6 +32,8 @@ struct RecordingTake {
 
     /// Where it began.
     double position() const { return positionOfFile + lengthInFile; }
+    /// Those before this place stay, where it's inserted.
+    double positionOfBookmarksToMove() const { return position() + 0.1; }
     /// The memo's, when the file is that long.
     double recordingDurationFor(double fileDuration) const;
 };
@@ -46,6 +52,10 @@ void remove(const Recording::Pointer &recording, const RecordingTake &take);
 /// The same for a memo that was never recorded into, before its first take, for as long as the answer lives.
 /// Without sound, a crash then leaves nothing of it. Returns when it's saved; not for the main thread.
 std::shared_ptr<const void> expectFirst(const Recording::Pointer &recording);
+/// The same for a take that may follow, into a segment. The answer comes at once, and is true when it's
+/// saved.
+std::shared_ptr<const std::atomic<bool>> expect(
+    const Recording::Pointer &recording, const RecordingTake &take);
 /// A memo's own file takes no bookmarks while it's recorded into. Until it does, they are kept beside it.
 void keepBookmarks(const Recording::Pointer &recording);
 /// Leaves a take whose file broke off to the calls below.

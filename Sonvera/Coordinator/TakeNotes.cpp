@@ -51,8 +51,8 @@ QVariantMap dictionaryOf(const RecordingTake &take) {
     return {{u"recording"_qs, take.recordingUid}, {u"file"_qs, take.fileName},
         {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
         {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
-        {u"position"_qs, take.positionOfFile}, {u"length"_qs, take.lengthInFile},
-        {u"wordsNote"_qs, take.wordsNote}};
+        {u"areBookmarksUnread"_qs, take.areBookmarksUnread}, {u"position"_qs, take.positionOfFile},
+        {u"length"_qs, take.lengthInFile}, {u"wordsNote"_qs, take.wordsNote}};
 }
 
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -63,6 +63,7 @@ RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier)
     take.isOwnFile = dictionary.value(u"isOwnFile"_qs).toBool();
     take.isInserting = dictionary.value(u"isInserting"_qs).toBool();
     take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_qs).toStringList();
+    take.areBookmarksUnread = dictionary.value(u"areBookmarksUnread"_qs).toBool();
     take.positionOfFile = dictionary.value(u"position"_qs).toDouble();
     take.lengthInFile = dictionary.value(u"length"_qs).toDouble();
     take.wordsNote = dictionary.value(u"wordsNote"_qs).toString();
@@ -112,18 +113,50 @@ QList<RecordingTake> leftTakes() {
     return takes;
 }
 
+/// Those that were begun before their notes were saved, while the memo's row was: nobody else leaves segments
+/// without a length. Whether they should replace anything isn't known.
+QList<RecordingTake> unnotedTakes(const Recording::Pointer &recording, const QSet<QString> &notedFiles) {
+    QList<RecordingTake> takes;
+    const QVariantList descriptions = recording->sourceFileDescriptions();
+    for (qsizetype i = 0; i < descriptions.size(); ++i) {
+        const QString name = SourceDescription::url(descriptions[i]).lastPathComponent();
+        if (SourceDescription::length(descriptions[i]) > 0 || notedFiles.contains(name))
+            continue;
+        RecordingTake take{.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces),
+            .recordingUid = recording->uid(),
+            .fileName = name,
+            .isInserting = true,
+            .positionOfFile = recording->playTimeTillFileDescriptionIndex(i)};
+        for (const auto &bookmark :
+            recording->bookmarks()->bookmarksAfterPosition(take.positionOfBookmarksToMove())->bookmarks())
+            take.bookmarksToMove.append(bookmark->uid());
+        takes.append(take);
+    }
+    return takes;
+}
+
 /// A memo that has a row isn't saved while its database is closed.
 bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
     return (recording->primaryKey() == 0 && !recording->database()) || recording->commitRow(error);
 }
 
-void writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
+bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     openTakes().insert(take.identifier);
     Error error;
-    if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
-        !PropertyList::writeFile(dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) ||
-        !saveRow(recording, &error))
+    const bool isSaved =
+        FileManager::defaultManager().createFolder(folder(), true, {}, &error) &&
+        PropertyList::writeFile(dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) &&
+        saveRow(recording, &error);
+    if (!isSaved)
         Recording::memosLogger()->errorWithError(error);
+    return isSaved;
+}
+
+void stopExpecting(const RecordingTake &take) {
+    queue()->async([take] {
+        openTakes().remove(take.identifier);
+        forget(take);
+    });
 }
 
 /// Whether nobody would miss the memo of that take. What can't be read now may be worth something.
@@ -160,11 +193,16 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
         return false;
     if (!take.isOwnFile && *duration > 0)
         insertIfMissing(recording, take);
-    recording->hydrateBookmarks();
+    // Those that couldn't be read then follow by themselves.
+    if (!take.areBookmarksUnread)
+        recording->hydrateBookmarks();
     const RecordingEdit edit = placeTake(recording, take, *duration);
     if (!saveRow(recording))
         return false;
     MissingWords::takeWasPlaced(take, edit);
+    const QString path = fileOf(*recording, take).path();
+    if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
+        FileManager::defaultManager().removeItem(path);
     forget(take);
     return true;
 }
@@ -180,12 +218,21 @@ std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &rec
         .fileName = recording->fileName(),
         .isOwnFile = true};
     queue()->sync([&] { writeNow(recording, take); });
-    return std::shared_ptr<const void>(nullptr, [take](const void *) {
-        queue()->async([take] {
-            openTakes().remove(take.identifier);
-            forget(take);
+    return std::shared_ptr<const void>(nullptr, [take](const void *) { stopExpecting(take); });
+}
+
+std::shared_ptr<const std::atomic<bool>> TakeNotes::expect(
+    const Recording::Pointer &recording, const RecordingTake &take) {
+    const std::shared_ptr<std::atomic<bool>> isSaved(
+        new std::atomic<bool>(false), [take](const std::atomic<bool> *flag) {
+            delete flag;
+            stopExpecting(take);
         });
+    queue()->async([recording, take, weak = std::weak_ptr(isSaved)] {
+        if (const auto flag = weak.lock())
+            *flag = writeNow(recording, take);
     });
+    return isSaved;
 }
 
 void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
@@ -222,8 +269,18 @@ void TakeNotes::leave(const RecordingTake &take) {
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
     queue()->async([list, completion] {
         int count = 0;
-        for (const RecordingTake &take : leftTakes()) {
+        QList<RecordingTake> takes = leftTakes();
+        if (openTakes().isEmpty()) {
+            QSet<QString> notedFiles;
+            for (const RecordingTake &take : std::as_const(takes))
+                notedFiles.insert(take.fileName);
+            for (const auto &recording : list->arrayCopy())
+                takes += unnotedTakes(recording, notedFiles);
+        }
+        for (const RecordingTake &take : std::as_const(takes)) {
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
+                // Others were only expected.
+                const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
                 const bool isFinished = finishNow(recording, take);
                 if (isFinished && isWorthless(*recording, take)) {
                     // Nor would anybody look for it in the trash.
@@ -231,7 +288,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                     list->eraseAndRemoveRecording(recording);
                     continue;
                 }
-                count += recording->duration() > 0;
+                count += wasBegun && recording->duration() > 0;
                 if (isFinished)
                     recording->queueFileInfoDataRecalculation();
             } else if (!KT_fileExistsAtURL(

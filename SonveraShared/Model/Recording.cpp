@@ -47,7 +47,8 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
             m_dirtyTranscription = SVTranscription::transcriptionForVTTString(unsaved);
         m_transcriptionChanges.mark();
     }
-    m_isTranscriptionNotedInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty();
+    m_hasNotesInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty() ||
+                      !row.bookmarkEdits.isEmpty();
 }
 
 Recording::~Recording() = default;

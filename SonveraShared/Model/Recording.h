@@ -311,6 +311,12 @@ public:
     /// From any thread; the memo's own list takes over the content on the main thread.
     void setBookmarks(const BookmarkList::Pointer &bookmarks);
     void deleteAllBookmarks();
+    /// For sound that is about to be put in: bookmarks that can't be read now won't be read until the call
+    /// below. Answers whether there may be any.
+    bool holdBackUnreadBookmarks();
+    /// Sound was put in, and those with these uids move with what follows. So do all behind the place that
+    /// can't be read yet, when they can.
+    void moveBookmarks(const QStringList &uids, const RecordingEdit &insertion);
     bool areBookmarksDirty() const;
     /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
     /// the main thread.
@@ -345,8 +351,10 @@ public:
     double playTimeTillFileDescriptionIndex(qint64 index) const;
     /// NotFound without a list.
     qint64 indexOfFileDescriptionForPosition(double position) const;
+    /// For the file of its next segment.
+    ReservedFileName reserveSegmentName() const;
     /// Makes room for a take. Answers the new segment's index, NotFound for a memo without sound.
-    qint64 insertFileDescriptionAtPosition(double position);
+    qint64 insertFileDescriptionAtPosition(double position, ReservedFileName name = {});
     void updateFileDescriptionAtIndex(qint64 index, double withLength);
     /// Takes as much from what follows as the segment grew. Files that nobody uses any more go, but never the
     /// memo's own, which holds its title, bookmarks and transcript.
@@ -503,6 +511,9 @@ private:
     void changeEditList(const QVariantList &descriptions);
     /// Whether a file that the memo's own file names as a part of it may be that: another memo's never is.
     bool mayBeSegment(const Url &url) const;
+    /// An edit list that the memo's file has. Where it was written before the file got its name, its own
+    /// sound is found under the new one.
+    QVariantList withOwnName(const QVariantList &descriptions) const;
     /// Lays what a file says over the memo.
     void takeFromFile(const QVariantMap &dictionary);
     /// Those that are unsaved stay.
@@ -511,8 +522,9 @@ private:
     /// Main thread. Lets go of the bookmarks unless they're unsaved or somebody uses the list.
     void releaseBookmarks();
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
-    /// them.
-    bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr);
+    /// them. The block may make the row what the memo is about to become.
+    bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr,
+        const std::function<void(RecordingRow &)> &change = {});
     /// Whether the file lacks anything.
     bool isFileUnsaved() const;
     /// Saves now, or as soon as nobody else writes the file.
@@ -634,13 +646,15 @@ private:
     bool m_areShownBookmarksBehind = false;
     bool m_areBookmarksHydrated = false;
     bool m_areBookmarksInFile = true;
+    /// Sound is being put in, and nobody knows yet how far those behind it move.
+    bool m_areUnreadBookmarksHeldBack = false;
     /// Pictures that no bookmark uses once the list is saved.
     QStringList m_unusedPictures;
     /// Set and not yet written.
     SVTranscription m_dirtyTranscription;
     bool m_isTranscriptionKnownEmpty = false;
-    /// Whether the row has a transcript, or edits, that the file hasn't.
-    bool m_isTranscriptionNotedInRow = false;
+    /// Whether the row has a transcript that the file hasn't, or edits of what is in the file.
+    bool m_hasNotesInRow = false;
     /// While the memo gets another file, which has it already: what the row still has to keep.
     std::optional<SVTranscription> m_transcriptionOfFormerFile;
     /// Read from the file and to be searched; null when the row has it.

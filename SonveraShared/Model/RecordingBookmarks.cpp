@@ -38,6 +38,16 @@ QVariantList difference(const QVariantList &one, const QVariantList &other) {
     return rest;
 }
 
+/// A picture that has a file keeps it.
+Bookmark::Pointer movedTo(const Bookmark &bookmark, double position) {
+    const bool hasFile = !bookmark.imageFileName().isEmpty();
+    const auto moved = Bookmark::bookmarkWithPosition(
+        position, bookmark.text(), hasFile ? QByteArray() : bookmark.imageData(), bookmark.uid());
+    if (hasFile)
+        moved->setImageFileName(bookmark.imageFileName());
+    return moved;
+}
+
 QString uidOf(const QVariant &element) {
     const auto bookmark = objectOf<Bookmark>(element);
     return bookmark ? bookmark->uid() : QString();
@@ -172,16 +182,31 @@ void Recording::hydrateBookmarks() {
         const std::lock_guard loading(m_bookmarksLoadingLock);
         {
             const std::lock_guard lock(monitor());
-            if (m_areBookmarksHydrated)
+            if (m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
                 return;
         }
-        bool areInFile = true;
+        bool areInFile = true, areMoved = false;
         const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
         const std::lock_guard lock(monitor());
         // Bookmarks that can't be read now are read later, and until then none are saved over them.
-        if (!stored || m_areBookmarksHydrated)
+        if (!stored || m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
             return;
         QVariantList elements = *stored;
+        const QList<RecordingEdit> edits = std::exchange(m_row.bookmarkEdits, {});
+        for (QVariant &element : elements) {
+            const auto bookmark = objectOf<Bookmark>(element);
+            if (!bookmark)
+                continue;
+            // Once a place is known, it holds, also when the file has it already.
+            double position = m_row.movedBookmarks.value(bookmark->uid(), bookmark->position()).toDouble();
+            for (const RecordingEdit &edit : edits)
+                position += position > edit.position ? edit.insertedLength : 0;
+            if (position == bookmark->position())
+                continue;
+            element = variantOf(movedTo(*bookmark, position));
+            m_row.movedBookmarks.insert(bookmark->uid(), position);
+            areMoved = true;
+        }
         if (m_bookmarkChanges.areUnsaved()) {
             // The user was faster.
             QSet<QString> changed;
@@ -192,10 +217,51 @@ void Recording::hydrateBookmarks() {
         }
         m_bookmarkElements = elements;
         m_areBookmarksHydrated = true;
+        if (areMoved || !edits.isEmpty()) {
+            m_bookmarkChanges.mark();
+            markChanged(Row);
+        }
         m_areBookmarksInFile = areInFile;
         m_areShownBookmarksBehind = true;
     }
     showBookmarks();
+}
+
+bool Recording::holdBackUnreadBookmarks() {
+    const std::lock_guard lock(monitor());
+    return m_areUnreadBookmarksHeldBack = !m_areBookmarksHydrated;
+}
+
+void Recording::moveBookmarks(const QStringList &uids, const RecordingEdit &insertion) {
+    bool areUnread = false;
+    {
+        const std::lock_guard lock(monitor());
+        m_areUnreadBookmarksHeldBack = false;
+        areUnread = !m_areBookmarksHydrated;
+        if (insertion.insertedLength <= 0)
+            return;
+        for (QVariant &element : m_bookmarkElements) {
+            if (!uids.contains(uidOf(element)))
+                continue;
+            const auto bookmark = objectOf<Bookmark>(element);
+            const double position = bookmark->position() + insertion.insertedLength;
+            element = variantOf(movedTo(*bookmark, position));
+            m_row.movedBookmarks.insert(bookmark->uid(), position);
+        }
+        m_bookmarkElements = bookmarkListOf(m_bookmarkElements)->array();
+        m_areShownBookmarksBehind = true;
+        if (areUnread)
+            m_row.bookmarkEdits.append(insertion);
+        if (!uids.isEmpty())
+            m_bookmarkChanges.mark();
+        markChanged(Row);
+    }
+    showBookmarks();
+    if (areUnread)
+        fileOperationQueue()->async([self = sharedFrom(this)] {
+            self->hydrateBookmarks();
+            self->commitSynchronously(false);
+        });
 }
 
 std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
@@ -214,7 +280,8 @@ std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
     if (list)
         return list->array();
     // A new memo's file may not be there yet; one that was there is out of reach.
-    const bool isNew = problem.isNoSuchFile() && !fileModificationDateWhenHydrated();
+    const bool isNew =
+        problem.isNoSuchFile() && !fileModificationDateWhenHydrated() && value(&RecordingRow::duration) <= 0;
     if (problem && problem.domain() != RecordingFileErrorDomain && !isNew)
         return {};
     problem = {};

@@ -114,7 +114,8 @@ bool Recording::commitRow(Error *error) {
     return commitRow({}, error);
 }
 
-bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
+bool Recording::commitRow(
+    const QList<FileRemoval> &files, Error *error, const std::function<void(RecordingRow &)> &change) {
     const std::lock_guard commit(m_commitLock);
     RecordingDatabase::Pointer database;
     RecordingRow row;
@@ -125,7 +126,7 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
     quint64 changes = 0;
     {
         const std::lock_guard lock(monitor());
-        if (!m_rowChanges.areUnsaved() && files.isEmpty())
+        if (!m_rowChanges.areUnsaved() && files.isEmpty() && !change)
             return true;
         database = m_database;
         row = m_row;
@@ -149,6 +150,8 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
         transcriptionText = transcription.formattedString();
     if (bookmarks)
         bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
+    if (change)
+        change(row);
     const bool isSaved = row.primaryKey == 0
                              ? database->addRow(row, transcriptionText, bookmarksText, files, error)
                              : database->updateRow(row, transcriptionText, bookmarksText, files, error);
@@ -157,7 +160,8 @@ bool Recording::commitRow(const QList<FileRemoval> &files, Error *error) {
     const std::lock_guard lock(monitor());
     m_row.primaryKey = row.primaryKey;
     m_rowChanges.wereSaved(changes);
-    m_isTranscriptionNotedInRow = unsavedTranscription || !row.transcriptionEdits.isEmpty();
+    m_hasNotesInRow =
+        unsavedTranscription || !row.transcriptionEdits.isEmpty() || !row.bookmarkEdits.isEmpty();
     if (m_transcriptionText == loadedText)
         m_transcriptionText = {};
     return true;
@@ -204,7 +208,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (m_transcriptionChanges.areUnsaved())
             unsaved.transcription = m_dirtyTranscription;
         unsaved.transcriptionChanges = m_transcriptionChanges.current();
-        isNotedOtherwise = unsaved.transcription && m_isTranscriptionNotedInRow;
+        isNotedOtherwise = (unsaved.transcription || unsaved.bookmarks) && m_hasNotesInRow;
     }
     // After a crash, edits that the row still notes would be made a second time.
     if (isNotedOtherwise && database() && !commitRow(error))
@@ -227,6 +231,8 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     {
         const std::lock_guard lock(monitor());
         isNameBehind = m_needsFileNameUpdateUsingTitle;
+        if (unsaved.bookmarks && !m_bookmarkChanges.areUnsaved())
+            m_row.movedBookmarks.clear();
     }
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);

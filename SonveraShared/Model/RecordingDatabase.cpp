@@ -94,19 +94,28 @@ std::optional<Date> dateIn(sqlite3_stmt *row, int column) {
     return seconds == 0 ? std::nullopt : std::optional(Date(seconds));
 }
 
-QByteArray dataOf(const QList<RecordingEdit> &edits) {
+QVariantList numbersOf(const QList<RecordingEdit> &edits) {
     QVariantList numbers;
     for (const RecordingEdit &edit : edits)
         numbers << edit.position << edit.removedLength << edit.insertedLength;
-    return edits.isEmpty() ? QByteArray() : PropertyList::write(numbers, PropertyList::Format::Binary);
+    return numbers;
 }
 
-QList<RecordingEdit> editsIn(const QByteArray &data) {
-    const QVariantList numbers = data.isEmpty() ? QVariantList() : PropertyList::read(data).toList();
+QList<RecordingEdit> editsIn(const QVariantList &numbers) {
     QList<RecordingEdit> edits;
     for (qsizetype i = 0; i + 2 < numbers.size(); i += 3)
         edits.append({numbers[i].toDouble(), numbers[i + 1].toDouble(), numbers[i + 2].toDouble()});
     return edits;
+}
+
+const QString wordsKey = QStringLiteral("words"), bookmarksKey = QStringLiteral("bookmarks"),
+              positionsKey = QStringLiteral("positions");
+
+QByteArray editsOf(const RecordingRow &row) {
+    return PropertyList::write(
+        QVariantMap{{wordsKey, numbersOf(row.transcriptionEdits)},
+            {bookmarksKey, numbersOf(row.bookmarkEdits)}, {positionsKey, row.movedBookmarks}},
+        PropertyList::Format::Binary);
 }
 
 /// In the order of the columns that rows() asks for.
@@ -140,7 +149,12 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     memo.isFileBehind = integer() > 0;
     memo.isNameBehind = integer() > 0;
     memo.unsavedTranscription = textIn(row, column++);
-    memo.transcriptionEdits = editsIn(dataIn(row, column++));
+    if (const QByteArray edits = dataIn(row, column++); !edits.isEmpty()) {
+        const QVariantMap all = PropertyList::read(edits).toMap();
+        memo.transcriptionEdits = editsIn(all.value(wordsKey).toList());
+        memo.bookmarkEdits = editsIn(all.value(bookmarksKey).toList());
+        memo.movedBookmarks = all.value(positionsKey).toMap();
+    }
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
     return memo;
@@ -336,10 +350,11 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
             : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
     if (result != SQLITE_DONE)
         return result;
-    return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty()
+    return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty() &&
+                   row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty()
                ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
                : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits) VALUES(?,?,?)", {},
-                     row.primaryKey, row.unsavedTranscription, dataOf(row.transcriptionEdits));
+                     row.primaryKey, row.unsavedTranscription, editsOf(row));
 }
 
 int RecordingDatabase::Connection::update(

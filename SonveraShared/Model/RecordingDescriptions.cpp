@@ -195,26 +195,36 @@ std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescript
 
 BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
     const QVariantList &descriptions, double playbackRate) {
-    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts.
+    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts, nor is
+    // a place where it plays on.
     constexpr double margin = 0.01;
     const double rate = playbackRate == 0 ? 1 : playbackRate;
+    const auto endOf = [](const QVariant &description) {
+        return from(description) + knownLength(description, recordingOf(description));
+    };
+    const auto playsOnAfter = [&](qsizetype index) {
+        if (index < 0 || index + 1 >= descriptions.size())
+            return false;
+        const QVariant &one = descriptions[index], &next = descriptions[index + 1];
+        return recordingOf(one) == recordingOf(next) && std::abs(endOf(one) - from(next)) < margin;
+    };
     QList<Bookmark::Pointer> moved;
     double start = 0;
-    for (const QVariant &description : descriptions) {
+    for (qsizetype i = 0; i < descriptions.size(); ++i) {
+        const QVariant &description = descriptions[i];
         const auto recording = recordingOf(description);
-        const double position = from(description), length = knownLength(description, recording);
+        const double position = from(description), end = endOf(description);
         if (recording) {
-            auto inside = recording->bookmarks();
-            const double end = recording->duration();
-            if (SourceDescription::length(description) != 0 && (end <= 0 || position + length < end))
-                inside = inside->bookmarksBeforePosition(position + length - margin);
-            if (position > 0)
-                inside = inside->bookmarksAfterPosition(position + margin);
-            for (const auto &bookmark : inside->bookmarks())
-                moved.append(
-                    bookmark->bookmarkByChangingPosition((start + bookmark->position() - position) / rate));
+            const double duration = recording->duration();
+            const bool isEndOfMemo = length(description) == 0 || (duration > 0 && end >= duration);
+            const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
+            const double last = playsOnAfter(i) ? from(descriptions[i + 1]) : end - margin;
+            for (const auto &bookmark : recording->bookmarks()->bookmarks())
+                if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
+                    moved.append(bookmark->bookmarkByChangingPosition(
+                        (start + bookmark->position() - position) / rate));
         }
-        start += length;
+        start += end - position;
     }
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }

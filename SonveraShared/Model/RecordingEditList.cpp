@@ -65,7 +65,14 @@ qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
     return indexForPosition(sourceFileDescriptions(), position);
 }
 
-qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
+ReservedFileName Recording::reserveSegmentName() const {
+    const qint64 number = std::max<qint64>(sourceFileDescriptions().size(), 1) + 1;
+    return reserveUniqueFileName(
+        UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav"),
+        ::format("%@ %ld", Paths::deletingPathExtension(fileName()), number));
+}
+
+qint64 Recording::insertFileDescriptionAtPosition(double givenPosition, ReservedFileName name) {
     const QString ownName = fileName();
     QVariantList descriptions = sourceFileDescriptions();
     if (descriptions.isEmpty()) {
@@ -79,10 +86,8 @@ qint64 Recording::insertFileDescriptionAtPosition(double givenPosition) {
             {AudioFileConverterSourceDescriptionVolumeBoostPosition, volumeBoostPosition()}});
     }
     const double position = std::min(givenPosition, lengthBefore(descriptions, descriptions.size()));
-    const QString baseName =
-        ::format("%@ %ld", Paths::deletingPathExtension(fileName()), qint64(descriptions.size() + 1));
-    const ReservedFileName name = reserveUniqueFileName(
-        UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav"), baseName);
+    if (!name)
+        name = reserveSegmentName();
 
     qint64 index = indexForPosition(descriptions, position);
     const double into = position - lengthBefore(descriptions, index);

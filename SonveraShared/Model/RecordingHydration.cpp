@@ -8,6 +8,7 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 #include <QFile>
 
@@ -47,6 +48,8 @@ bool Recording::forceHydrateFromFile(Error *error) {
         m_transcriptionChanges.wereSaved(m_transcriptionChanges.current());
         m_dirtyTranscription = {};
         m_row.transcriptionEdits.clear();
+        m_row.bookmarkEdits.clear();
+        m_row.movedBookmarks.clear();
         m_keysSetBeforeLoading.clear();
         m_row.isFileBehind = false;
     }
@@ -84,8 +87,41 @@ bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
     return true;
 }
 
+QVariantList Recording::withOwnName(const QVariantList &descriptions) const {
+    const Url own = currentURL();
+    QString formerName;
+    double end = 0;
+    for (const QVariant &description : descriptions) {
+        const Url place = SourceDescription::url(description);
+        const QString name = place.lastPathComponent();
+        if (name == own.lastPathComponent())
+            return descriptions;
+        if (KT_fileExistsAtURL(place) || KT_fileExistsAtURL(localReferenceURL().appendingPathComponent(name)))
+            continue;
+        // Which one it is can't be told.
+        if (!formerName.isEmpty() && name != formerName)
+            return descriptions;
+        formerName = name;
+        end = std::max(end, SourceDescription::from(description) + SourceDescription::length(description));
+    }
+    constexpr double tolerance = 0.1;
+    if (formerName.isEmpty() || RecordingFile::recordingFileWithURL(own)
+                                        ->loadAudioPropertiesAndReturnError()
+                                        .value(RecordingFileAudioPropertyKeyDuration)
+                                        .toDouble() < end - tolerance)
+        return descriptions;
+    QVariantList renamed = descriptions;
+    for (QVariant &description : renamed)
+        if (SourceDescription::url(description).lastPathComponent() == formerName)
+            SourceDescription::set(
+                description, AudioFileConverterSourceDescriptionURL, QVariant::fromValue(own));
+    return renamed;
+}
+
 void Recording::takeFromFile(const QVariantMap &dictionary) {
     QVariantMap news = dictionary;
+    if (isList(news.value(editListKey)))
+        news.insert(editListKey, withOwnName(news.value(editListKey).toList()));
     // A memo's file says all of it: what it lacks was taken away on another device.
     if (dictionary.contains(RecordingFileMetadataKeyUID))
         for (const QString &key : {tagsKey, reminderDateKey, editListKey})

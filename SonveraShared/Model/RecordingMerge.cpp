@@ -249,13 +249,14 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
         return false;
 
+    // Where something was left out, what follows plays earlier.
+    const QVariantList &played = incomplete.isEmpty() ? descriptions : *copies;
     NewFile file{rendered, destination};
     if (options.recordingOwnsFiles) {
         const bool namesMemos = std::any_of(descriptions.begin(), descriptions.end(),
             [](const QVariant &one) { return one.toMap().contains(descriptionRecordingKey); });
         if (namesMemos && !(isWholeMemo && !changesRate(options))) {
-            // Where something was left out, what follows plays earlier.
-            file.descriptions = incomplete.isEmpty() ? descriptions : *copies;
+            file.descriptions = played;
             file.playbackRate = options.playbackRate;
         }
         file.replaced = ownFiles();
@@ -268,9 +269,9 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
                         : options.useTrashcan ? FileRemoval::AsUsual
                                               : FileRemoval::Never;
     } else {
-        setBookmarks(bookmarksForRecordingDescriptions(*copies, options.playbackRate));
+        setBookmarks(bookmarksForRecordingDescriptions(played, options.playbackRate));
         qint64 origin = 0;
-        setTranscription(transcriptionForRecordingDescriptions(*copies, options.playbackRate, &origin));
+        setTranscription(transcriptionForRecordingDescriptions(played, options.playbackRate, &origin));
         setTranscriptionType(origin);
     }
     file.hasBoostInside = hasBoost(*copies);
@@ -379,9 +380,23 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     if (!problem && properties.value(durationKey).toDouble() <= 0)
         problem = Error::cocoa(CocoaError::FileReadCorruptFile, file.destination.path());
     // All are noted beforehand, the new one, too. After a crash, those go that the row doesn't name.
-    const bool isTaken =
+    const bool isMoved =
         !problem && (!database || commitRow(file.replaced + QList{itself}, &problem)) &&
         FileManager::defaultManager().moveItem(file.rendered.path(), file.destination.path(), &problem);
+    // The user sees the new sound only once it can't be lost any more.
+    const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
+        row.fileName = extras.fileName;
+        row.ubiquitous = -1;
+        row.duration = properties.value(durationKey).toDouble();
+        row.fileModified = {};
+        row.sourceFileDescriptions.clear();
+        row.transcriptionEdits.clear();
+        row.bookmarkEdits.clear();
+        row.movedBookmarks.clear();
+        row.unsavedTranscription = {};
+        row.isFileBehind = false;
+        row.isNameBehind = true;
+    }));
     if (!isTaken) {
         {
             // The old file doesn't have them.
@@ -390,13 +405,20 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             m_bookmarkChanges.mark();
             if (extras.transcription)
                 markTranscriptionUnsaved(former.transcription);
+            markChanged(Row);
         }
+        // A database that fails may have the new name all the same. Then both files stay, and the next start
+        // finds out which one it has.
+        if (isMoved && !isDeleted() && !commitRow())
+            return fail(error, problem);
+        if (isMoved)
+            FileManager::defaultManager().removeItem(file.destination.path());
         for (const FileRemoval &one : file.replaced + QList{itself})
             if (database)
                 database->forgetRemoval(one.path);
         // They would belong to the next file of this name.
         deleteAllBookmarksForFileNamed(extras.fileName, false);
-        return fail(error, problem);
+        return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
     }
 
     const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
@@ -409,6 +431,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         m_currentURL = {};
         m_row.sourceFileDescriptions.clear();
         m_row.transcriptionEdits.clear();
+        m_row.bookmarkEdits.clear();
+        m_row.movedBookmarks.clear();
         m_transcriptionOfFormerFile.reset();
         m_reservedNames.clear();
         m_needsFileNameUpdateUsingTitle = true;
@@ -421,14 +445,10 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});
     setRecordingInfoFromDictionary(news, true, true);
     if (database && !commitRow(&problem)) {
-        if (!isDeleted()) {
-            // Both stay, and the next start finds out which one the row has.
-            memosLogger()->error(
-                "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
-            return true;
-        }
-        FileManager::defaultManager().removeItem(file.destination.path());
-        return fail(error, Error::cocoa(CocoaError::UserCancelled));
+        // Another save may have come between. Both stay, and the next start finds out which one the row has.
+        memosLogger()->error(
+            "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
+        return true;
     }
     // The new file's bookmarks are where writeToFile() has put them. Until now, the old one might have had to
     // serve again.

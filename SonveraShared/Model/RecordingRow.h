@@ -54,4 +54,8 @@ struct RecordingRow {
     /// What the sound went through since the file got its transcript, which couldn't be read then. Its words
     /// still have to follow, in this order.
     QList<RecordingEdit> transcriptionEdits;
+    /// The same for its bookmarks.
+    QList<RecordingEdit> bookmarkEdits;
+    /// Where bookmarks are that have moved since the file got them, by their uids.
+    QVariantMap movedBookmarks;
 };

@@ -17,6 +17,13 @@ QString useHome(const QString &home) {
     Containers::reset();
     return home + u"/memos.sql"_qs;
 }
+
+QString notes() {
+    return Containers::library() + u"/Takes"_qs;
+}
+QString formerNotes() {
+    return Containers::library() + u"/Former takes"_qs;
+}
 } // namespace
 
 class KilledRecording : public CoordinatorTest {
@@ -63,6 +70,10 @@ TEST_F(KilledRecording, DISABLED_Records) {
         coordinator->setInserting(step.startsWith(u"insert"));
         if (!step.startsWith(u"append"))
             coordinator->setPosition(1);
+        // As long as nobody is faster.
+        MainLoop::shared().advance(0.2);
+        TakeNotes::finishEarlier(make<Recording>());
+        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
         go(500, 4);
         if (step.startsWith(u"pause"))
             coordinator->pause();
@@ -86,12 +97,13 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         using CoordinatorTest::Stretch;
         using CoordinatorTest::wait;
     };
+    /// What the program was killed before it had saved.
+    enum Missing { Nothing, Row, RowAndNote };
     const struct {
         QString step;
         QList<Next::Stretch> sound;
         bool movesBookmark = false;
-        /// The program was killed before it had saved the memo's row.
-        bool isRowOlder = false;
+        Missing missing = Nothing;
     } cases[] = {
         {u"open"_qs, {}},
         {u"begin"_qs, {}},
@@ -99,13 +111,15 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"append"_qs, {{300, 4}, {500, 0}}},
         {u"overwrite"_qs, {{300, 1}, {500, 0}}},
         {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
-        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, true},
-        {u"append"_qs, {{300, 4}, {500, 0}}, false, true},
+        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, Row},
+        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, RowAndNote},
+        {u"overwrite"_qs, {{300, 1}, {500, 0}}, false, RowAndNote},
+        {u"append"_qs, {{300, 4}, {500, 0}}, false, Row},
         {u"pause"_qs, {{300, 1}, {500, 0}}},
         {u"stop"_qs, {{300, 1}, {500, 0}}},
         {u"split"_qs, {{300, 0}}},
     };
-    for (const auto &[step, sound, movesBookmark, isRowOlder] : cases) {
+    for (const auto &[step, sound, movesBookmark, missing] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
             SCOPED_TRACE(qPrintable(step + u' ' + format));
             const QTemporaryDir home;
@@ -118,9 +132,13 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                 {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
             ASSERT_TRUE(program.waitForFinished(-1));
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
-            if (isRowOlder)
+            if (missing != Nothing)
                 outputOf(u"sqlite3"_qs, {home.filePath(u"memos.sql"_qs),
                                             u"UPDATE recordings SET sourceFileDescriptions=NULL"_qs});
+            if (missing == RowAndNote) {
+                useHome(home.path());
+                ASSERT_TRUE(QDir(notes()).removeRecursively() && QFile::rename(formerNotes(), notes()));
+            }
 
             Next next(home.path());
             next.finishWork();

@@ -64,7 +64,9 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         .isFileBehind = true,
         .isNameBehind = true,
         .unsavedTranscription = u"spoken"_qs,
-        .transcriptionEdits = {{1, 2, 0.5}, {3, 0, 4}}};
+        .transcriptionEdits = {{1, 2, 0.5}, {3, 0, 4}},
+        .bookmarkEdits = {{3.1, 0, 4}},
+        .movedBookmarks = {{u"B"_qs, 2.5}}};
     ASSERT_TRUE(database->updateRow(row, u"spoken"_qs, u"marked"_qs));
     const QString columns = u"SELECT uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,"
                             "downloaded,star,tags,ubiquitous,volume,volumeBoostPosition,fileModified,"
@@ -85,7 +87,8 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         &R::ubiquitous));
     EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
         &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
-        &R::isFileBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits));
+        &R::isFileBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits,
+        &R::bookmarkEdits, &R::movedBookmarks));
 
     row.title = u""_qs;
     row.reminderDate.reset();
@@ -93,6 +96,8 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     row.isFileBehind = row.isNameBehind = false;
     row.unsavedTranscription = {};
     row.transcriptionEdits.clear();
+    row.bookmarkEdits.clear();
+    row.movedBookmarks.clear();
     ASSERT_TRUE(database->updateRow(row, {}, u""_qs));
     EXPECT_EQ(sqlite(u"SELECT reminderDate,sourceFileDescriptions IS NULL,transcription,bookmarksText,"
                      "(SELECT count(*) FROM filesBehind),(SELECT count(*) FROM transcriptsBehind) FROM "

@@ -1,5 +1,6 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/QtPrinters.h"
@@ -149,6 +150,101 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
         &error));
     EXPECT_EQ(error.code(), CocoaError::FileReadInvalidFileName);
     Recording::fileOperationQueue()->drain();
+}
+
+TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
+    const QTemporaryDir folder;
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    const auto memo = list->addRecording();
+    memo->setTitle(u"Former"_qs);
+    memo->setFileName(u"Former.m4a"_qs, false);
+    makeSoundFile(memo->currentURL().path(), 4);
+    memo->recalculateFileInfoData();
+    const qint64 index = memo->insertFileDescriptionAtPosition(1);
+    makeSoundFile(url(memo->sourceFileDescriptions()[index]).path(), 2);
+    memo->updateFileDescriptionAtIndex(index, 2);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    ASSERT_TRUE(QFile::rename(memo->currentURL().path(), Recording::absoluteFilePathFor(u"New.m4a"_qs)));
+    memo->setFileName(u"New.m4a"_qs, false);
+    ASSERT_TRUE(memo->forceHydrateFromFile());
+    EXPECT_EQ(textOf(memo->sourceFileDescriptions()),
+        (QStringList{u"New.m4a 0+1"_qs, u"Former 2.m4a 0+2"_qs, u"New.m4a 1+3"_qs}));
+    Recording::fileOperationQueue()->drain();
+}
+
+TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
+    const auto finishWork = [] {
+        for (int i = 0; i < 2; ++i) {
+            Recording::fileOperationQueue()->drain();
+            MainLoop::shared().runPending();
+        }
+    };
+    const auto positionsIn = [&](const Recording::Pointer &memo) {
+        memo->hydrateBookmarks();
+        finishWork();
+        QStringList found;
+        for (const auto &bookmark : memo->bookmarks()->bookmarks())
+            found.append(bookmark->text() + QString::number(bookmark->position()));
+        return found.join(u' ');
+    };
+    const struct {
+        bool canBeRead, isKilled;
+        QString positions;
+    } cases[] = {
+        {false, false, u"a0.5 c4 b5"_qs},
+        // What was added since is lost.
+        {false, true, u"a0.5 b5"_qs},
+        {true, true, u"a0.5 b5"_qs},
+    };
+    for (const auto &[canBeRead, isKilled, positions] : cases) {
+        SCOPED_TRACE(qPrintable(positions));
+        const QTemporaryDir folder;
+        const QString path = folder.filePath(u"recordingsdb.sql"_qs), away = folder.filePath(u"away"_qs);
+        auto list = make<RecordingListWithDBStorage>(path);
+        auto memo = list->addRecording();
+        const QString uid = memo->uid();
+        memo->setFileName(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"marked"_qs), false);
+        const QString file = memo->currentURL().path();
+        makeSoundFile(file, 8);
+        memo->recalculateFileInfoData();
+        const auto last = Bookmark::bookmarkWithPosition(3, u"b"_qs);
+        memo->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs), last}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        const auto loadAnew = [&] {
+            list->closeDatabase();
+            finishWork();
+            list = make<RecordingListWithDBStorage>(path);
+            memo = list->recordingForUid(uid);
+        };
+        loadAnew();
+        if (canBeRead)
+            memo->hydrateBookmarks();
+        else
+            ASSERT_TRUE(QFile::rename(file, away));
+        EXPECT_EQ(memo->holdBackUnreadBookmarks(), !canBeRead);
+        const auto added = Bookmark::bookmarkWithPosition(2, u"c"_qs);
+        if (!canBeRead)
+            memo->bookmarks()->addObject(variantOf(added));
+        memo->moveBookmarks({added->uid(), last->uid()}, {1, 0, 2});
+        ASSERT_TRUE(memo->commitRow());
+        if (isKilled) {
+            // Its file gets nothing any more.
+            const MemoFileLock::Hold hold = memo->fileLock()->take();
+            memo->databaseDidClose();
+            finishWork();
+            list = make<RecordingListWithDBStorage>(path);
+            memo = list->recordingForUid(uid);
+        }
+        finishWork();
+        if (!canBeRead)
+            ASSERT_TRUE(QFile::rename(away, file));
+        EXPECT_EQ(positionsIn(memo), positions);
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        // Once is enough.
+        loadAnew();
+        EXPECT_EQ(positionsIn(memo), positions);
+    }
 }
 
 TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {

@@ -1,4 +1,5 @@
 // Labels: threads
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -181,6 +182,62 @@ TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
     drain();
     EXPECT_EQ(part->transcription().formattedString(), u"two"_qs);
     EXPECT_EQ(part->transcriptionType(), 2);
+}
+
+TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
+    const auto memo = this->memo(u"Memo"_qs);
+    append(memo, sound);
+    memo->setBookmarks(BookmarkList::listWithBookmarks(
+        {Bookmark::bookmarkWithPosition(0.4, u"a"_qs), Bookmark::bookmarkWithPosition(1, u"b"_qs)}));
+    const auto part = [&](double position, double length) {
+        return memo->recordingDescriptionsChangingPosition(position, length, false);
+    };
+    const struct {
+        QVariantList parts;
+        QList<double> positions;
+    } cases[] = {
+        // The second one lies between two files, too.
+        {part(0, 0.4) + part(0.4, 0.6) + part(1, 0), {0.4, 1}},
+        {part(0.4, 0) + part(0, 0.4), {0.6}},
+        {part(0.2, 0.2) + part(0.5, 0), {0.7}},
+    };
+    for (const auto &[parts, positions] : cases) {
+        const auto merged =
+            list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"New"_qs);
+        drain();
+        QList<double> found;
+        for (const auto &bookmark : merged->bookmarks()->bookmarks())
+            found.append(bookmark->position());
+        EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(0.001), positions));
+    }
+}
+
+// What the user has seen replaced doesn't come back at the next start.
+TEST_F(RecordingMergeTest, ReplacesNothingThatItsDatabaseDoesntTake) {
+    const auto memo = this->memo(u"Memo"_qs);
+    const auto cut = [&] {
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0.5, 0, false),
+            {.format = u"wav"_qs, .recordingOwnsFiles = true});
+        drain();
+    };
+    const auto next = [&] {
+        drain();
+        return make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+    };
+    const auto database = SQLite::open(path, std::chrono::seconds(60));
+    ASSERT_TRUE(SQLite::execute(database.get(),
+        "CREATE TRIGGER full BEFORE UPDATE ON recordings WHEN NEW.fileName<>OLD.fileName "
+        "BEGIN SELECT RAISE(ABORT,'disk full'); END"));
+    cut();
+    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_EQ(files(), QStringList{u"Memo.m4a"_qs});
+    EXPECT_NEAR(memo->duration(), 1, 0.01);
+    EXPECT_EQ(next()->fileName(), u"Memo.m4a"_qs);
+    ASSERT_TRUE(SQLite::execute(database.get(), "DROP TRIGGER full"));
+    cut();
+    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_EQ(files(), QStringList{u"Memo.wav"_qs});
+    EXPECT_NEAR(next()->duration(), 0.5, 0.01);
 }
 
 TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
