@@ -188,6 +188,8 @@ void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &t
 
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
+    if (take.isOwnFile)
+        recording->followRename();
     const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
     if (!duration)
         return false;

@@ -227,6 +227,9 @@ public:
     static QString titleFromFormat(const QString &format);
     static QString defaultTitle();
     void updateFileNameUsingTitleIfNeeded();
+    /// Finds the file whose rename was cut off, or that others have renamed, before a scan does. For the
+    /// holder of the file lock.
+    void followRename();
 
     static QString documentsReferencePath();
     /// The local recordings folder.
@@ -531,8 +534,6 @@ private:
     void saveFileWhenFree();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
-    /// Finds the file whose rename was cut off, or that others have renamed, before a scan does.
-    void followRename();
     void setDeleted(bool isDeleted);
     /// False when all stays as it was.
     bool deleteRowAndFiles();

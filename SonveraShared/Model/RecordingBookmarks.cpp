@@ -197,9 +197,10 @@ void Recording::hydrateBookmarks() {
             const auto bookmark = objectOf<Bookmark>(element);
             if (!bookmark)
                 continue;
-            // Once a place is known, it holds, also when the file has it already.
-            double position = m_row.movedBookmarks.value(bookmark->uid(), bookmark->position()).toDouble();
-            for (const RecordingEdit &edit : edits)
+            // A place that is known holds, also when the file has it already.
+            const QVariant known = m_row.movedBookmarks.value(bookmark->uid());
+            double position = known.isValid() ? known.toDouble() : bookmark->position();
+            for (const RecordingEdit &edit : known.isValid() ? QList<RecordingEdit>() : edits)
                 position += position > edit.position ? edit.insertedLength : 0;
             if (position == bookmark->position())
                 continue;
@@ -240,13 +241,18 @@ void Recording::moveBookmarks(const QStringList &uids, const RecordingEdit &inse
         areUnread = !m_areBookmarksHydrated;
         if (insertion.insertedLength <= 0)
             return;
+        if (areUnread)
+            for (QVariant &position : m_row.movedBookmarks)
+                if (position.toDouble() > insertion.position)
+                    position = position.toDouble() + insertion.insertedLength;
         for (QVariant &element : m_bookmarkElements) {
-            if (!uids.contains(uidOf(element)))
-                continue;
             const auto bookmark = objectOf<Bookmark>(element);
-            const double position = bookmark->position() + insertion.insertedLength;
-            element = variantOf(movedTo(*bookmark, position));
-            m_row.movedBookmarks.insert(bookmark->uid(), position);
+            const bool isMoved = uids.contains(bookmark->uid());
+            const double position = bookmark->position() + (isMoved ? insertion.insertedLength : 0);
+            if (isMoved)
+                element = variantOf(movedTo(*bookmark, position));
+            if (isMoved || areUnread)
+                m_row.movedBookmarks.insert(bookmark->uid(), position);
         }
         m_bookmarkElements = bookmarkListOf(m_bookmarkElements)->array();
         m_areShownBookmarksBehind = true;

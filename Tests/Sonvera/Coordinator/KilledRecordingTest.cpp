@@ -38,6 +38,10 @@ TEST_F(KilledRecording, DISABLED_Records) {
     const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
     UserDefaults::setCompressNewRecordings(step.endsWith(u"m4a"));
     load(memo, Mode::RecordingMode);
+    const auto keepNotes = [] {
+        TakeNotes::finishEarlier(make<Recording>());
+        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
+    };
     const auto go = [&](double tone, double seconds) {
         frequency = tone;
         ASSERT_TRUE(coordinator->start());
@@ -56,10 +60,14 @@ TEST_F(KilledRecording, DISABLED_Records) {
         UserDefaults::setAutoSplitRecordingTime(3);
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(1);
+        keepNotes();
         advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
         splits.first()->bookmarks()->addBookmarkAtPosition(1);
         advance(2);
+        // The first memo's file has its new name, and nothing else was saved.
+        finishWork();
+        outputOf(u"cp"_qs, {u"-r"_qs, formerNotes() + u"/."_qs, notes()});
     } else {
         record(300, 4);
         memo->bookmarks()->addBookmarkAtPosition(3);
@@ -72,8 +80,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
             coordinator->setPosition(1);
         // As long as nobody is faster.
         MainLoop::shared().advance(0.2);
-        TakeNotes::finishEarlier(make<Recording>());
-        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
+        keepNotes();
         go(500, 4);
         if (step.startsWith(u"pause"))
             coordinator->pause();
@@ -118,6 +125,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"pause"_qs, {{300, 1}, {500, 0}}},
         {u"stop"_qs, {{300, 1}, {500, 0}}},
         {u"split"_qs, {{300, 0}}},
+        {u"split"_qs, {{300, 0}}, false, Row},
     };
     for (const auto &[step, sound, movesBookmark, missing] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
@@ -134,7 +142,8 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
             if (missing != Nothing)
                 outputOf(u"sqlite3"_qs, {home.filePath(u"memos.sql"_qs),
-                                            u"UPDATE recordings SET sourceFileDescriptions=NULL"_qs});
+                                            u"UPDATE recordings SET sourceFileDescriptions=NULL, fileName="
+                                            "replace(fileName,'Memo 1.','Memo.')"_qs});
             if (missing == RowAndNote) {
                 useHome(home.path());
                 ASSERT_TRUE(QDir(notes()).removeRecursively() && QFile::rename(formerNotes(), notes()));
