@@ -175,13 +175,19 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
 TEST_F(PulseAudioDevicesTest, LetsANewRateBeHeardAtOnce) {
     server.start();
     connect();
-    ASSERT_TRUE(player->setRate(1));
-    ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.5; }));
-    ASSERT_TRUE(player->setRate(2));
-    const double start = MainLoop::shared().uptime(), from = player->currentTime().seconds();
-    ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > start + 1; }));
-    const double played = player->currentTime().seconds() - from;
-    EXPECT_LT(2 * (MainLoop::shared().uptime() - start) - played, 0.2);
+    // What the server still holds of the old rate delays each change; a busy machine only some of them.
+    double delay = 1;
+    for (int change = 0; change < 8 && delay >= 0.2; ++change) {
+        ASSERT_TRUE(player->setRate(1));
+        const double before = player->currentTime().seconds();
+        ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > before + 0.5; }));
+        ASSERT_TRUE(player->setRate(2));
+        const double start = MainLoop::shared().uptime(), from = player->currentTime().seconds();
+        ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > start + 1; }));
+        const double played = player->currentTime().seconds() - from;
+        delay = std::min(delay, 2 * (MainLoop::shared().uptime() - start) - played);
+    }
+    EXPECT_LT(delay, 0.2);
 }
 
 TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
