@@ -18,6 +18,8 @@
 
 /// How long the end of the program waits for a memo that is being loaded.
 static constexpr double MostSecondsToLoad = 5;
+/// And for the disk.
+static constexpr double MostSecondsToClose = 30;
 
 const QString RecordingAudioManager::positionKey = QStringLiteral("position");
 const QString RecordingAudioManager::recordingKey = QStringLiteral("recording");
@@ -513,7 +515,9 @@ void RecordingAudioManager::applicationWillTerminate() {
     m_loaded = {};
     m_expecting.invalidate();
     m_expected.reset();
-    if (m_recording)
+    // What a slow disk still doesn't have then, the next start finishes.
+    const bool areClosed = MainLoop::shared().runUntil(TakeNotes::areAllClosed, MostSecondsToClose);
+    if (m_recording && areClosed)
         TakeNotes::finishEarlier(m_recording);
     m_transcription->finishNotes();
     m_remoteControl->setNowPlaying({});

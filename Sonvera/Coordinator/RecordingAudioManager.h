@@ -218,6 +218,7 @@ private:
     void endRecording(bool closesFile);
     void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);
     void leaveFile(const Recording::Pointer &recording, OpenFile file);
+    void fileDidBreakOff(const Recording::Pointer &recording);
     void recorderDurationDidChange();
     void splitIfNeeded();
     /// The next one after the loaded memo, not in the list yet. The completion comes while that is loaded.

@@ -8,6 +8,7 @@
 #include "Platform/Kernel/Paths.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -168,7 +169,8 @@ bool RecordingAudioManager::prepareTake(Error *error) {
             url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
         }
         auto file = openFile(m_recording, url, error);
-        if (m_file)
+        // Without a URL, the recorder still has it.
+        if (m_file && url)
             leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
         m_loaded.writingURL = {};
         if (!file) {
@@ -213,15 +215,7 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     file.take.fileName = place.lastPathComponent();
     file.listener = m_transcription->listen(recording);
     file.take.wordsNote = LiveTranscription::noteOf(file.listener);
-    Error closingError;
-    m_recorderError = &closingError;
-    const bool isOpen =
-        m_recorder->setURL(place, backup, settings, LiveTranscription::tapFor(file.listener), error);
-    m_recorderError = nullptr;
-    // It concerns the file so far, not this one.
-    if (closingError && m_file)
-        m_file->hasFailed = true;
-    if (isOpen)
+    if (m_recorder->setURL(place, backup, settings, LiveTranscription::tapFor(file.listener), error))
         return file;
     LiveTranscription::endAudio(file.listener);
     return {};
@@ -283,22 +277,48 @@ void RecordingAudioManager::closeTake(
     recording->commit();
 }
 
-/// After the recorder has closed it.
+/// After the recorder has left it. The rest follows when the file is closed.
 void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenFile file) {
     LiveTranscription::endAudio(file.listener);
-    // Before anybody looks at the file.
-    file.writingURL = {};
-    if (file.hasFailed) {
-        TakeNotes::leave(file.take);
-        m_hasLeftTake = true;
-    } else {
-        TakeNotes::remove(recording, file.take);
-    }
-    recording->queueFileInfoDataRecalculation();
-    DispatchQueue::global()->async([backups = m_recorder->formerBackupURLs()] {
-        for (const Url &backup : backups)
-            KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(backup);
+    m_hasLeftTake = m_hasLeftTake || file.hasFailed;
+    TakeNotes::whileClosing(recording, [weak = std::weak_ptr(sharedFrom(this)), recording, file,
+                                           former = m_recorder->formerFiles()]() mutable {
+        const Error error = former.target->waitUntilClosed();
+        // Before anybody looks at the file.
+        file.writingURL = {};
+        if (file.hasFailed || error)
+            TakeNotes::leave(file.take);
+        else
+            TakeNotes::remove(recording, file.take);
+        recording->queueFileInfoDataRecalculation();
+        if (error && !file.hasFailed)
+            MainLoop::shared().post([weak, recording] {
+                if (const auto self = weak.lock())
+                    self->fileDidBreakOff(recording);
+            });
+        DispatchQueue::global()->async([recording, former, error, hasFailed = file.hasFailed] {
+            if (former.backup)
+                former.backup->waitUntilClosed();
+            for (const Url &backup : former.backupURLs)
+                KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(backup);
+            const Error problem = error ? error : former.target->waitUntilStored();
+            // Another recording may run by now, which has nothing to do with it.
+            if (problem && !hasFailed)
+                ModelAlert{::format(localizedText(u"Failure-Damaged"_qs), recording->title()),
+                    problem.localizedDescription() + u'\n' + localizedText(u"Failure-DamagedRemedy"_qs), {}}
+                    .present();
+        });
     });
+}
+
+/// It was noticed when others might have begun already. Loading finishes what is left of it.
+void RecordingAudioManager::fileDidBreakOff(const Recording::Pointer &recording) {
+    if (recording != m_recording)
+        return;
+    if (m_isRunning)
+        m_hasLeftTake = true;
+    else
+        load();
 }
 
 void RecordingAudioManager::recorderDurationDidChange() {

@@ -35,6 +35,9 @@ double RecordingTake::recordingDurationFor(double fileDuration) const {
 
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration) {
     if (take.isOwnFile) {
+        // Other takes have followed, and the memo is longer than its file.
+        if (recording->containsSourceFileDescriptions())
+            return {};
         recording->setDuration(fileDuration);
         return {take.lengthInFile, 0, std::max(fileDuration - take.lengthInFile, 0.0)};
     }

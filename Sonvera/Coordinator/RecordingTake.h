@@ -60,10 +60,15 @@ std::shared_ptr<const std::atomic<bool>> expect(
 void keepBookmarks(const Recording::Pointer &recording);
 /// Leaves a take whose file broke off to the calls below.
 void leave(const RecordingTake &take);
+/// Runs `close`, which may wait for the disk, in the background. Until it has ended, finishEarlier() waits
+/// for it.
+void whileClosing(const Recording::Pointer &recording, std::function<void()> close);
+/// Whether nothing of that is left.
+bool areAllClosed();
 // They repair the file, and give the take its place by what it holds.
 /// For all that a crash has left. New memos that got neither sound nor anything from the user are deleted.
 /// Calls on the main thread, with the number of memos that were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
-/// For one memo, on which nobody else works; also waits for all of the above. Not for the main thread.
+/// For one memo, on which nobody else works; also waits for the notes of all. Not for the main thread.
 void finishEarlier(const Recording::Pointer &recording);
 } // namespace TakeNotes

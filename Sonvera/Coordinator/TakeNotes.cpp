@@ -5,6 +5,7 @@
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
@@ -17,7 +18,8 @@
 
 namespace {
 const std::shared_ptr<DispatchQueue> &queue() {
-    static const auto queue = DispatchQueue::serial(u"Takes"_qs);
+    // Never destroyed: files may be closed until the very end.
+    static const auto &queue = *new std::shared_ptr<DispatchQueue>(DispatchQueue::serial(u"Takes"_qs));
     return queue;
 }
 
@@ -31,15 +33,21 @@ QString pathOf(const RecordingTake &take) {
 
 /// Takes whose files are open. The queue's own.
 QSet<QString> &openTakes() {
-    static QSet<QString> identifiers;
+    static auto &identifiers = *new QSet<QString>;
     return identifiers;
 }
 
 /// Those that were left in this run of the program, by their identifiers: a full disk may not have taken
 /// their notes. The queue's own.
 QHash<QString, RecordingTake> &takesLeftNow() {
-    static QHash<QString, RecordingTake> takes;
+    static auto &takes = *new QHash<QString, RecordingTake>;
     return takes;
+}
+
+/// The uids of memos whose files are being closed.
+NamesAtWork &closings() {
+    static auto &closings = *new NamesAtWork;
+    return closings;
 }
 
 void forget(const RecordingTake &take) {
@@ -268,6 +276,18 @@ void TakeNotes::leave(const RecordingTake &take) {
     });
 }
 
+void TakeNotes::whileClosing(const Recording::Pointer &recording, std::function<void()> close) {
+    closings().begin(recording->uid());
+    DispatchQueue::global()->async([uid = recording->uid(), close = std::move(close)] {
+        close();
+        closings().end(uid);
+    });
+}
+
+bool TakeNotes::areAllClosed() {
+    return closings().isEmpty();
+}
+
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
     queue()->async([list, completion] {
         int count = 0;
@@ -304,6 +324,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
 }
 
 void TakeNotes::finishEarlier(const Recording::Pointer &recording) {
+    closings().wait(recording->uid());
     queue()->sync([&] {
         for (const RecordingTake &take : leftTakes())
             if (take.recordingUid == recording->uid() && finishNow(recording, take))

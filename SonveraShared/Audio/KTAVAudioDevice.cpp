@@ -159,9 +159,9 @@ bool KTAVAudioDevice::useOutput(Error *error) {
     const QList<AudioPort> used = m_session->currentRoute().outputs;
     const QString name = localizedName();
     const bool isBuiltIn = isSpeaker || port.type == AudioPortType::BuiltInReceiver;
-    return fail(error,
-        errorFor(KTAVAudioDeviceError::NotUsed,
-            isBuiltIn && !used.isEmpty()
-                ? format(localizedText(u"Error-DisconnectDeviceToActivateDevice"_qs), used.first().name, name)
-                : format(localizedText(u"Error-DeviceNeedsReconnecting"_qs), name)));
+    return fail(error, errorFor(KTAVAudioDeviceError::NotUsed,
+                           isBuiltIn && !used.isEmpty()
+                               ? format(localizedText(u"Error-DisconnectDeviceToActivateDevice"_qs),
+                                     localizedNameForPort(used.first(), m_session->outputDataSource()), name)
+                               : format(localizedText(u"Error-DeviceNeedsReconnecting"_qs), name)));
 }

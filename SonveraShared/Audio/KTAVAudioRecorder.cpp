@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -19,7 +20,7 @@ KTAVAudioRecorder::~KTAVAudioRecorder() {
         return;
     m_engine->pause();
     m_engine->setTap(nullptr);
-    finish(exchangeFiles({}), nullptr);
+    close(exchangeFiles({}));
     m_meteringEnabled = m_monitoringEnabled = m_recording = false;
     stopEngineUnlessNeeded();
 }
@@ -30,7 +31,6 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
     recorderLogger()->debug("Setting URL %@, backupURL %@", url.toString(), backupURL.toString());
     const AudioFileSettings chosen =
         settings ? *settings : audioSettingsForPreset(2, url, std::max(1, inputNumberOfChannels()));
-    Error closingError;
     bool isDone = false, isKept = false;
     {
         // One file can't be open twice. The recording thread waits until it's open again.
@@ -39,19 +39,23 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
         if (m_recording && isOpen)
             lock.lock();
         if (!m_recording || isOpen)
-            finish(exchangeFiles({}), &closingError);
+            close(exchangeFiles({}));
         Files files = openFiles(url, backupURL, chosen, error);
         files.tapBlock = recordingTapBlock;
         isDone = files.target != nullptr;
         isKept = !isDone && m_recording && !isOpen;
         if (isDone)
-            finish(exchangeFiles(std::move(files)), closingError ? nullptr : &closingError);
-        else if (!isKept)
-            forgetPosition();
+            close(exchangeFiles(std::move(files)));
     }
     if (isKept)
         return false;
-    publishPosition();
+    if (isDone) {
+        takePosition();
+    } else {
+        setPosition({});
+        m_startsAtEnd = true;
+    }
+    m_closedTarget.reset();
     m_url = url;
     m_backupURL = backupURL;
     m_settings = chosen;
@@ -64,8 +68,6 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
         if (!m_session->setPreferredInputNumberOfChannels(m_settings.format.channels, &problem))
             recorderLogger()->errorWithError(problem);
     }
-    if (closingError)
-        notifyOfError(closingError);
     return isDone;
 }
 
@@ -74,13 +76,14 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL, qint64 pres
         url, backupURL, audioSettingsForPreset(preset, url, std::max(1, inputNumberOfChannels())), {}, error);
 }
 
-KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(
-    const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error) {
+KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url &backupURL,
+    const AudioFileSettings &settings, Error *error, const std::optional<RecorderFile::Former> &former) {
     const bool exists = KT_fileExistsAtURL(url);
     recorderLogger()->debug(exists ? "Opening file %@" : "Creating file %@", url.toString());
     Files files{.number = ++m_lastNumber};
     Error problem;
-    files.target = RecorderFile::open(url, settings, &problem);
+    files.target =
+        former ? RecorderFile::reopen(url, settings, *former) : RecorderFile::open(url, settings, &problem);
     if (!files.target) {
         const bool isForbidden =
             exists && (problem.is(CocoaErrorDomain, CocoaError::FileWriteNoPermission) ||
@@ -94,56 +97,90 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(
         files.backup = std::make_unique<RecorderBackup>(
             backupURL, audioSettingsForPreset(preset, backupURL, settings.format.channels));
     }
+    if (!files.target)
+        return files;
+    const auto onMainThread = [weak = weak_from_this(), number = files.number](auto call) {
+        // Nothing here keeps the recorder: it can only end on the main thread.
+        MainLoop::shared().post([weak, number, call] {
+            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
+            if (self && self->m_files.number == number)
+                call(*self);
+        });
+    };
+    const int sampleRate = files.target->format().sampleRate;
+    files.target->setEvents({
+        .written =
+            [=](const RecorderFile::Place &place) {
+                onMainThread([=](KTAVAudioRecorder &recorder) {
+                    if (place.piece > recorder.m_lastPiece)
+                        recorder.setPosition({place.position, place.length, sampleRate});
+                });
+            },
+        .failed =
+            [=](const Error &problem) {
+                onMainThread([=](KTAVAudioRecorder &recorder) { recorder.targetDidFail(problem); });
+            },
+    });
     return files;
 }
 
-/// Answers the files so far, to be finished.
+/// Answers the files so far, to be closed.
 KTAVAudioRecorder::Files KTAVAudioRecorder::exchangeFiles(Files files) {
     const std::lock_guard lock(m_filesMutex);
-    // What goes wrong is told when they are finished.
-    if (m_files.target)
+    if (m_files.target) {
         m_files.target->endStretch();
-    if (m_files.backup)
-        m_files.backup->endStretch();
-    if (m_files.target)
-        m_closedBackupURLs = m_files.backup ? m_files.backup->urls() : QList<Url>();
-    notePosition();
-    if (m_files.target)
         m_formerDuration = secondsFromFramePosition(m_files.target->length(), m_files.target->format());
+    }
     std::swap(m_files, files);
-    notePosition();
+    m_lastPiece = 0;
     return files;
 }
 
-bool KTAVAudioRecorder::finish(Files files, Error *error) {
-    if (files.backup)
+void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
+    if (!files.target)
+        return;
+    m_formerFiles = {};
+    // An empty one may not count as empty.
+    m_closedTarget.reset();
+    if (files.target->length() > 0 && tellsFailure)
+        m_closedTarget = files.target->former();
+    if (files.backup) {
+        files.backup->endStretch();
         files.backup->finish();
-    return !files.target || files.target->finish(error, [weak = weak_from_this()](const Error &problem) {
-        MainLoop::shared().post([weak, problem] {
-            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
-            // Many stop at every error, and a recording that has begun meanwhile has nothing to do with it.
-            if (self && !self->m_recording)
-                self->notifyOfError(problem);
+        m_formerFiles.backup = files.backup->closing();
+        m_formerFiles.backupURLs = files.backup->urls();
+    }
+    files.target->finish(m_formerFiles.target);
+    if (!tellsFailure)
+        return;
+    DispatchQueue::global()->async([weak = m_delegate, url = m_url, closing = m_formerFiles.target] {
+        Error error = closing->waitUntilClosed();
+        if (!error)
+            error = closing->waitUntilStored();
+        if (!error)
+            return;
+        MainLoop::shared().post([weak, url, error] {
+            if (const auto delegate = weak.lock())
+                delegate->audioRecorderFormerTargetDidFail(url, error);
         });
     });
 }
 
-/// With the files' mutex taken.
-void KTAVAudioRecorder::notePosition() {
+/// As it will be when all that came is written.
+void KTAVAudioRecorder::takePosition() {
     if (!m_files.target)
         return;
-    const std::lock_guard lock(m_positionMutex);
-    m_written = {m_files.target->position(), m_files.target->length(), m_files.target->format().sampleRate};
+    RecorderFile::Place place;
+    {
+        const std::lock_guard lock(m_filesMutex);
+        place = m_files.target->place();
+    }
+    m_lastPiece = place.piece;
     m_startsAtEnd = false;
+    setPosition({place.position, place.length, m_files.target->format().sampleRate});
 }
 
-/// Shows others what the recording thread has done.
-void KTAVAudioRecorder::publishPosition() {
-    Position position;
-    {
-        const std::lock_guard lock(m_positionMutex);
-        position = m_written;
-    }
+void KTAVAudioRecorder::setPosition(const Position &position) {
     if (position == m_position)
         return;
     const QString keys[] = {FramePositionKey, CurrentTimeKey, FrameLengthKey, DurationKey};
@@ -154,20 +191,9 @@ void KTAVAudioRecorder::publishPosition() {
         didChangeValueForKey(key);
 }
 
-void KTAVAudioRecorder::forgetPosition() {
-    const std::lock_guard lock(m_positionMutex);
-    m_written = {};
-    m_startsAtEnd = true;
-}
-
 QList<Url> KTAVAudioRecorder::backupURLs() const {
     const std::lock_guard lock(m_filesMutex);
-    return m_files.backup ? m_files.backup->urls() : m_closedBackupURLs;
-}
-
-QList<Url> KTAVAudioRecorder::formerBackupURLs() const {
-    const std::lock_guard lock(m_filesMutex);
-    return m_closedBackupURLs;
+    return m_files.backup ? m_files.backup->urls() : m_formerFiles.backupURLs;
 }
 
 AudioFormat KTAVAudioRecorder::format() const {
@@ -180,18 +206,17 @@ bool KTAVAudioRecorder::prepareToRecord() {
     const qint64 position = m_position.frame;
     const bool startsAtEnd = m_startsAtEnd;
     Error error;
-    Files files = openFiles(m_url, m_backupURL, m_settings, &error);
+    Files files = openFiles(m_url, m_backupURL, m_settings, &error, m_closedTarget);
     if (!files.target) {
         notifyOfError(error);
         return false;
     }
     exchangeFiles(std::move(files));
-    const bool isReady = startsAtEnd || setFramePosition(position, &error);
-    publishPosition();
-    if (isReady)
-        return true;
-    notifyOfError(error);
-    return false;
+    if (startsAtEnd)
+        takePosition();
+    else
+        setFramePosition(position);
+    return true;
 }
 
 bool KTAVAudioRecorder::record() {
@@ -205,12 +230,9 @@ void KTAVAudioRecorder::pause() {
 void KTAVAudioRecorder::stop() {
     setRecording(false);
     recorderLogger()->debug("Closing files %@, %@", m_url.toString(), m_backupURL.toString());
-    Error error;
-    const bool isDone = finish(exchangeFiles({}), &error);
-    if (!isDone)
-        notifyOfError(error);
+    close(exchangeFiles({}));
     if (const auto delegate = m_delegate.lock(); delegate && m_url)
-        delegate->audioRecorderDidFinishRecording(this, isDone);
+        delegate->audioRecorderDidFinishRecording(this, true);
 }
 
 /// A failure is told before this answers false.
@@ -231,14 +253,12 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
         m_engine->setTap(nullptr);
         {
             const std::lock_guard lock(m_filesMutex);
-            // A failure stays with the file, and is told when that is used again or finished.
             if (m_files.target)
                 m_files.target->endStretch();
             if (m_files.backup)
                 m_files.backup->endStretch();
-            notePosition();
         }
-        publishPosition();
+        takePosition();
         recorderLogger()->info("Recording disabled");
         stopEngineUnlessNeeded();
     }
@@ -260,13 +280,7 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
             });
         }
         if (m_files.target) {
-            Error error;
-            if (!m_files.target->write(buffer, &error) && !std::exchange(m_files.hasFailed, true)) {
-                notices.push_back([number = m_files.number, error](KTAVAudioRecorder &recorder) {
-                    recorder.targetDidFail(number, error);
-                });
-            }
-            notePosition();
+            m_files.target->write(buffer);
             const qint64 room = m_files.target->room() / m_files.target->format().sampleRate;
             if (room < SecondsToNotice && !std::exchange(m_files.isNearlyFull, true)) {
                 notices.push_back([](KTAVAudioRecorder &recorder) {
@@ -282,10 +296,11 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
     }
     if (tapBlock)
         tapBlock(buffer, time);
+    if (notices.empty())
+        return;
     // Nothing here keeps the recorder: it can't end on this thread, for which its end waits.
     MainLoop::shared().post([weak = weak_from_this(), notices = std::move(notices)] {
         if (const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock())) {
-            self->publishPosition();
             for (const auto &notice : notices)
                 notice(*self);
         }
@@ -303,11 +318,9 @@ bool KTAVAudioRecorder::isNewlySilent(const AudioBuffer &buffer) {
     return m_hasToldSilence = m_silentBuffers > MostSilentBuffers;
 }
 
-void KTAVAudioRecorder::targetDidFail(int number, const Error &error) {
-    if (m_files.number != number)
-        return;
+void KTAVAudioRecorder::targetDidFail(const Error &error) {
     setRecording(false);
-    finish(exchangeFiles({}), nullptr);
+    close(exchangeFiles({}), false);
     notifyOfError(error);
     if (const auto delegate = m_delegate.lock())
         delegate->audioRecorderDidFinishRecording(this, false);
@@ -328,20 +341,19 @@ bool KTAVAudioRecorder::setFramePosition(qint64 framePosition, Error *error) {
     if (framePosition == std::numeric_limits<qint64>::max())
         return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
     framePosition = std::max<qint64>(framePosition, 0);
-    bool isDone = true;
-    if (m_files.target) {
-        const std::lock_guard lock(m_filesMutex);
-        isDone = m_files.target->seek(framePosition, error);
-        if (isDone && m_files.backup)
-            m_files.backup->seek(framePosition, m_files.target->format());
-        notePosition();
-    } else {
-        const std::lock_guard lock(m_positionMutex);
-        m_written.frame = framePosition;
+    if (!m_files.target) {
         m_startsAtEnd = false;
+        setPosition({framePosition, m_position.length, m_position.sampleRate});
+        return true;
     }
-    publishPosition();
-    return isDone;
+    {
+        const std::lock_guard lock(m_filesMutex);
+        m_files.target->seek(framePosition);
+        if (m_files.backup)
+            m_files.backup->seek(m_files.target->position(), m_files.target->format());
+    }
+    takePosition();
+    return true;
 }
 
 double KTAVAudioRecorder::currentTime() const {

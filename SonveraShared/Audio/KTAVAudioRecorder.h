@@ -28,10 +28,14 @@ inline constexpr qint64 AVFAudioErrorCannotStartRecording = 0x21726563;
 class KTAVAudioRecorderDelegate {
 public:
     virtual ~KTAVAudioRecorderDelegate() = default;
-    /// After stop(), and after a failure that closed the target: what had been recorded is in it.
+    /// After stop(), and after a failure that ended the recording: what had been recorded is in the target,
+    /// or follows in the background.
     virtual void audioRecorderDidFinishRecording(KTAVAudioRecorder *recorder, bool successfully) = 0;
     /// A failure that record() itself meets is told before record() answers false.
     virtual void audioRecorderErrorDidOccur(KTAVAudioRecorder *recorder, const Error &error) = 0;
+    /// A target that the recorder has left couldn't be closed, or the disk didn't take all of it. The
+    /// recorder may be at another one by now, or gone.
+    virtual void audioRecorderFormerTargetDidFail(const Url &, const Error &) {}
     /// Told for changes that have taken place: a start that fails isn't one.
     virtual void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *recorder, bool isRecording) = 0;
     /// The target has room for one more minute. Nothing is lost if the recorder is pointed at another file
@@ -56,6 +60,9 @@ struct AudioTime {
 /// A target that exists is written into at any position: from there on its sound is replaced, and goes on
 /// behind its end. It keeps its own format. For the main thread; "framePosition", "currentTime",
 /// "frameLength" and "duration" are observable.
+///
+/// Files are written and closed in the background, so that nobody here waits for the disk; only one that
+/// exists takes a moment to be opened, the longer the more it holds. Positions follow what is written.
 ///
 /// What happens to the backup is logged and never disturbs the recording.
 class KTAVAudioRecorder : public Object {
@@ -89,7 +96,7 @@ public:
     void setDelegate(const std::weak_ptr<KTAVAudioRecorderDelegate> &delegate) { m_delegate = delegate; }
 
     /// Opens the files, and stands at the target's end. While recording, that goes on in the new files
-    /// without losing a frame; the old ones are closed when this returns. If the new target can't be opened
+    /// without losing a frame. If the new target can't be opened
     /// then, everything stays as it was. Without settings, preset 2 holds.
     bool setURL(const Url &url, const Url &backupURL = {},
         const std::optional<AudioFileSettings> &settings = {},
@@ -99,8 +106,13 @@ public:
     const Url &backupURL() const { return m_backupURL; }
     /// All files of the backup, which goes on in a further one when a file is full.
     QList<Url> backupURLs() const;
-    /// Those of the files that were closed last.
-    QList<Url> formerBackupURLs() const;
+    struct FormerFiles {
+        std::shared_ptr<RecorderClosing> target = std::make_shared<RecorderClosing>();
+        std::shared_ptr<RecorderClosing> backup;
+        QList<Url> backupURLs;
+    };
+    /// What the recorder has left last.
+    const FormerFiles &formerFiles() const { return m_formerFiles; }
     const AudioFileSettings &settings() const { return m_settings; }
     /// The target's; with no file open, the one that the settings describe.
     AudioFormat format() const;
@@ -156,7 +168,7 @@ private:
         std::unique_ptr<RecorderBackup> backup;
         RecordingTapBlock tapBlock;
         int number = 0;
-        bool hasFailed = false, isNearlyFull = false;
+        bool isNearlyFull = false;
     };
     struct Uses {
         bool recording = false, metering = false, monitoring = false;
@@ -168,17 +180,17 @@ private:
     };
     static Error errorFor(KTAVAudioRecorderError code, const QString &description);
 
-    Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error);
+    Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error,
+        const std::optional<RecorderFile::Former> &former = {});
     Files exchangeFiles(Files files);
-    bool finish(Files files, Error *error);
-    void forgetPosition();
-    void notePosition();
-    void publishPosition();
+    void close(Files files, bool tellsFailure = true);
+    void takePosition();
+    void setPosition(const Position &position);
 
     bool setRecording(bool recording);
     void take(const AudioBuffer &buffer);
     bool isNewlySilent(const AudioBuffer &buffer);
-    void targetDidFail(int number, const Error &error);
+    void targetDidFail(const Error &error);
     void notifyOfError(const Error &error);
 
     bool needsEngine() const { return m_recording || m_meteringEnabled || m_monitoringEnabled; }
@@ -212,15 +224,16 @@ private:
     mutable std::recursive_mutex m_filesMutex;
     Files m_files;
     int m_lastNumber = 0;
-    QList<Url> m_closedBackupURLs;
     int m_silentBuffers = 0;
     bool m_hasToldSilence = false;
 
+    FormerFiles m_formerFiles;
+    /// The target, as it was when it was closed.
+    std::optional<RecorderFile::Former> m_closedTarget;
     Position m_position;
+    /// The last piece of sound that it counts.
+    quint64 m_lastPiece = 0;
     double m_formerDuration = 0;
-    // Guarded by a mutex that nobody holds for long.
-    std::mutex m_positionMutex;
-    Position m_written;
     /// Nobody knows yet where in the file to go on.
     bool m_startsAtEnd = true;
 };

@@ -13,13 +13,18 @@ std::optional<AudioAsset> KTAVComposition::createCompositionForPlayback(
         QHash<double, qsizetype> trackOfBoost;
         for (const KTAVCompositionTrackSegment &segment : track.segments()) {
             const KTAVResourcePool::Asset &source = pool.assetWithURL(segment.sourceURL);
-            if (source.error || !source.length) {
+            const double end = double(source.length) / std::max(source.fileFormat.format.sampleRate, 1);
+            constexpr double Tolerance = 0.1;
+            const bool isUnreadable = source.error || !source.length;
+            // It may have become shorter since the list was made. Silence takes the place of the rest.
+            if (isUnreadable || segment.sourceTimeRange.end().seconds() > end + Tolerance) {
                 fail(error, source.error
                                 ? source.error
                                 : Error::cocoa(CocoaError::FileReadCorruptFile, segment.sourceURL.path()));
                 if (!ignoringErrors)
                     return std::nullopt;
-                continue;
+                if (isUnreadable)
+                    continue;
             }
             const double boost = segment.volumeBoost;
             if (!trackOfBoost.contains(boost)) {

@@ -2,9 +2,14 @@
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/NamesAtWork.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <cmath>
+#include <mutex>
 
 const std::shared_ptr<KTNSLogger> &recorderLogger() {
     static const auto &logger = *new std::shared_ptr<KTNSLogger>(
@@ -12,61 +17,212 @@ const std::shared_ptr<KTNSLogger> &recorderLogger() {
     return logger;
 }
 
+namespace {
+/// So much sound may wait for the disk.
+constexpr int MostSecondsWaiting = 60;
+
+/// The paths of files that are being closed, maybe until the very end.
+NamesAtWork &closings() {
+    static auto &closings = *new NamesAtWork;
+    return closings;
+}
+} // namespace
+
+Error RecorderClosing::waitUntilClosed() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return !m_open; });
+    return m_closingError;
+}
+
+Error RecorderClosing::waitUntilStored() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return !m_unstored; });
+    return m_storingError;
+}
+
+void RecorderClosing::waitUntilClosed(const QString &path) {
+    closings().wait(path);
+}
+
+void RecorderClosing::begin(const QString &path) {
+    closings().begin(path);
+    const std::lock_guard lock(m_mutex);
+    ++m_open;
+    ++m_unstored;
+}
+
+void RecorderClosing::didClose(const QString &path, const Error &error) {
+    closings().end(path);
+    const std::lock_guard lock(m_mutex);
+    --m_open;
+    if (error)
+        m_closingError = error;
+    m_changed.notify_all();
+}
+
+void RecorderClosing::didStore(const Error &error) {
+    const std::lock_guard lock(m_mutex);
+    --m_unstored;
+    if (error)
+        m_storingError = error;
+    m_changed.notify_all();
+}
+
+/// What the queue works on.
+struct RecorderFile::Work {
+    explicit Work(const QString &path)
+        : path(path) {}
+    const QString path;
+    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(u"Recorder file"_qs);
+    std::unique_ptr<AudioFileWriter> writer;
+    /// Others may rename the file.
+    DiskFile place;
+    Events events;
+
+    /// The writer's failure, after which it takes nothing. The queue's own.
+    bool isBroken = false;
+
+    std::atomic<qint64> framesWaiting = 0;
+    std::mutex mutex;
+    Error failure;
+
+    Error knownFailure() {
+        const std::lock_guard lock(mutex);
+        return failure;
+    }
+    bool open(const AudioFileSettings &settings, Error *error) {
+        RecorderClosing::waitUntilClosed(path);
+        writer = openSoundWriter(path, settings, error);
+        return writer && place.open(path, DiskFile::Mode::Reading, error);
+    }
+    void fail(const Error &error) {
+        {
+            const std::lock_guard lock(mutex);
+            if (failure)
+                return;
+            failure = error;
+        }
+        if (events.failed)
+            events.failed(error);
+    }
+};
+
 std::unique_ptr<RecorderFile> RecorderFile::open(
     const Url &url, const AudioFileSettings &settings, Error *error) {
-    auto writer = openSoundWriter(url.path(), settings, error);
-    if (!writer)
+    const auto work = std::make_shared<Work>(url.path());
+    if (!work->open(settings, error))
         return nullptr;
     auto file = std::make_unique<RecorderFile>();
-    file->m_writer = std::move(writer);
-    return file->m_place.open(url.path(), DiskFile::Mode::Reading, error) ? std::move(file) : nullptr;
+    file->m_format = work->writer->format();
+    file->m_maximumLength = work->writer->maximumLength();
+    file->m_place = {work->writer->position(), work->writer->length()};
+    file->m_work = work;
+    return file;
+}
+
+std::unique_ptr<RecorderFile> RecorderFile::reopen(
+    const Url &url, const AudioFileSettings &settings, const Former &former) {
+    auto file = std::make_unique<RecorderFile>();
+    file->m_work = std::make_shared<Work>(url.path());
+    file->m_format = former.format;
+    file->m_maximumLength = former.maximumLength;
+    file->m_place = {former.length, former.length};
+    // Who goes on with it wants to hear of failures.
+    file->m_work->queue->suspend();
+    file->m_work->queue->async([work = file->m_work, settings, former] {
+        Error error;
+        const bool isSame = work->open(settings, &error) && work->writer->format() == former.format &&
+                            work->writer->length() == former.length;
+        if (isSame)
+            return;
+        work->isBroken = true;
+        work->fail(error ? error : Error::cocoa(CocoaError::FileWriteUnknown, work->path));
+    });
+    return file;
+}
+
+void RecorderFile::setEvents(Events events) {
+    m_work->events = std::move(events);
+    m_work->queue->resume();
 }
 
 bool RecorderFile::write(const AudioBuffer &buffer, Error *error) {
-    if (m_converter && m_converter->from() != buffer.format() && !endStretch(error))
-        return false;
-    if (buffer.format() == format())
-        return writeConverted(buffer, error);
+    if (m_converter && m_converter->from() != buffer.format())
+        endStretch();
+    if (buffer.format() == m_format)
+        return add(buffer, error);
     if (!m_converter) {
         recorderLogger()->info("Setting up sample rate conversion from %.0f Hz (%d) to %.0f Hz (%d)",
-            double(buffer.format().sampleRate), buffer.format().channels, double(format().sampleRate),
-            format().channels);
-        m_converter = std::make_unique<AudioConverter>(buffer.format(), format());
+            double(buffer.format().sampleRate), buffer.format().channels, double(m_format.sampleRate),
+            m_format.channels);
+        m_converter = std::make_unique<AudioConverter>(buffer.format(), m_format);
     }
-    return writeConverted(m_converter->convert(buffer), error);
+    return add(m_converter->convert(buffer), error);
 }
 
-bool RecorderFile::writeConverted(const AudioBuffer &buffer, Error *error) {
-    if (!m_failure)
-        m_writer->write(buffer.samples(), buffer.frames(), &m_failure);
-    return !m_failure || fail(error, m_failure);
-}
-
-bool RecorderFile::endStretch(Error *error) {
-    const auto converter = std::move(m_converter);
-    return !converter || writeConverted(converter->drain(), error);
-}
-
-bool RecorderFile::seek(qint64 frame, Error *error) {
-    if (!endStretch(error))
-        return false;
-    return frame == position() || m_writer->seek(frame) ||
-           fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
-}
-
-bool RecorderFile::finish(Error *error, const std::function<void(const Error &)> &refused) {
-    const bool isWritten = endStretch(error);
-    if (!m_writer->finish(isWritten ? error : nullptr) || !isWritten)
-        return false;
-    DispatchQueue::global()->async([place = std::make_shared<DiskFile>(std::move(m_place)), refused] {
+bool RecorderFile::add(AudioBuffer sound, Error *error) {
+    const qint64 frames = sound.frames();
+    if (frames && m_work->framesWaiting > MostSecondsWaiting * m_format.sampleRate)
+        m_work->fail(Error::fromErrno(EIO, m_work->path, true));
+    if (const Error failure = m_work->knownFailure())
+        return fail(error, failure);
+    if (!frames)
+        return true;
+    m_place.position += frames;
+    m_place.length = std::max(m_place.length, m_place.position);
+    ++m_place.piece;
+    m_work->framesWaiting += frames;
+    m_work->queue->async([work = m_work, sound = std::move(sound), place = m_place] {
         Error problem;
-        if (place->sync(&problem))
-            return;
-        recorderLogger()->errorWithError(problem);
-        if (refused)
-            refused(problem);
+        if (!work->isBroken && !work->writer->write(sound.samples(), sound.frames(), &problem)) {
+            work->isBroken = true;
+            work->fail(problem);
+        }
+        work->framesWaiting -= sound.frames();
+        if (!work->isBroken && work->events.written)
+            work->events.written(place);
     });
     return true;
+}
+
+void RecorderFile::endStretch() {
+    if (const auto converter = std::move(m_converter))
+        add(converter->drain(), nullptr);
+}
+
+void RecorderFile::seek(qint64 frame) {
+    endStretch();
+    frame = std::clamp<qint64>(frame, 0, m_place.length);
+    if (frame == m_place.position)
+        return;
+    m_place.position = frame;
+    m_work->queue->async([work = m_work, frame] {
+        if (work->isBroken || work->writer->seek(frame))
+            return;
+        work->isBroken = true;
+        work->fail(Error::cocoa(CocoaError::FileWriteUnknown, work->path));
+    });
+}
+
+void RecorderFile::finish(const std::shared_ptr<RecorderClosing> &closing) {
+    endStretch();
+    closing->begin(m_work->path);
+    const auto work = std::move(m_work);
+    work->queue->async([work, closing] {
+        Error failure = work->knownFailure(), problem;
+        // Whatever happened, it's closed with all that it got.
+        if (work->writer && !work->writer->finish(&problem) && !failure)
+            failure = problem;
+        work->writer.reset();
+        closing->didClose(work->path, failure);
+        problem = {};
+        if (work->place.isOpen())
+            work->place.sync(&problem);
+        closing->didStore(problem);
+        for (const Error &error : {failure, problem})
+            if (error)
+                recorderLogger()->errorWithError(error);
+    });
 }
 
 RecorderBackup::RecorderBackup(const Url &url, const AudioFileSettings &settings)
@@ -88,7 +244,7 @@ void RecorderBackup::check(bool isDone, const Error &error) {
     recorderLogger()->error("The recording goes on without its backup");
     recorderLogger()->errorWithError(error);
     if (const auto file = std::move(m_file))
-        file->finish();
+        file->finish(m_closing);
 }
 
 void RecorderBackup::write(const AudioBuffer &buffer) {
@@ -109,9 +265,8 @@ void RecorderBackup::write(const AudioBuffer &buffer) {
 }
 
 void RecorderBackup::endStretch() {
-    Error error;
     if (m_file)
-        check(m_file->endStretch(&error), error);
+        m_file->endStretch();
 }
 
 void RecorderBackup::seek(qint64 frame, AudioFormat format) {
@@ -119,12 +274,10 @@ void RecorderBackup::seek(qint64 frame, AudioFormat format) {
         return;
     const double seconds = double(frame) / format.sampleRate - m_secondsBefore;
     const qint64 own = std::llround(seconds * m_file->format().sampleRate);
-    Error error;
-    check(m_file->seek(own < 0 ? m_file->length() : own, &error), error);
+    m_file->seek(own < 0 ? m_file->length() : own);
 }
 
 void RecorderBackup::finish() {
-    Error error;
     if (const auto file = std::move(m_file))
-        check(file->finish(&error), error);
+        file->finish(m_closing);
 }

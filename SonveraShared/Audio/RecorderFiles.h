@@ -8,41 +8,94 @@
 
 #include <QList>
 
+#include <condition_variable>
 #include <functional>
 #include <memory>
+#include <mutex>
 
 const std::shared_ptr<KTNSLogger> &recorderLogger();
 
-/// A file that takes sound in whatever format it comes. One thread at a time.
+/// Files that a recording has left, and that are closed in the background. Any thread may ask.
+class RecorderClosing {
+public:
+    /// Waits until the files are whole for everybody who reads them. Not for the main thread, like the next.
+    Error waitUntilClosed();
+    /// Waits until the disk has them.
+    Error waitUntilStored();
+    /// Waits for one that is just being closed, whoever left it.
+    static void waitUntilClosed(const QString &path);
+
+private:
+    friend class RecorderFile;
+    void begin(const QString &path);
+    void didClose(const QString &path, const Error &error);
+    void didStore(const Error &error);
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_open = 0, m_unstored = 0;
+    Error m_closingError, m_storingError;
+};
+
+/// A file that takes sound in whatever format it comes. One thread at a time, which never waits for the disk
+/// once the file is open: what is written and sought follows in the background.
 class RecorderFile {
 public:
+    /// In frames.
+    struct Place {
+        qint64 position = 0, length = 0;
+        /// Grows with every piece of sound.
+        quint64 piece = 0;
+    };
+    /// Both come in the background.
+    struct Events {
+        /// The file holds the sound up to there.
+        std::function<void(const Place &place)> written;
+        /// Once. What was written before is in the file.
+        std::function<void(const Error &error)> failed;
+    };
+
     /// A file that exists is gone on with, in its own format.
     static std::unique_ptr<RecorderFile> open(
         const Url &url, const AudioFileSettings &settings, Error *error = nullptr);
+    /// What one file must know of another to go on with it.
+    struct Former {
+        AudioFormat format;
+        qint64 maximumLength = 0, length = 0;
+    };
+    Former former() const { return {m_format, m_maximumLength, m_place.length}; }
+    /// Goes on with a file that was finished, without waiting for it. Where it isn't as it was, writing
+    /// fails. Begins with setEvents().
+    static std::unique_ptr<RecorderFile> reopen(
+        const Url &url, const AudioFileSettings &settings, const Former &former);
+    /// Before anything is written.
+    void setEvents(Events events);
 
-    AudioFormat format() const { return m_writer->format(); }
-    qint64 position() const { return m_writer->position(); }
-    qint64 length() const { return m_writer->length(); }
+    const AudioFormat &format() const { return m_format; }
+    // What the file has when all that it got is written.
+    qint64 position() const { return m_place.position; }
+    qint64 length() const { return m_place.length; }
+    const Place &place() const { return m_place; }
     /// Frames that still fit.
-    qint64 room() const { return m_writer->maximumLength() - m_writer->position(); }
-    /// After a failure nothing more is written.
+    qint64 room() const { return m_maximumLength - m_place.position; }
+    /// False once a failure is known, after which nothing more is written. What a disk that doesn't answer
+    /// leaves waiting is a failure, too, when it gets too much.
     bool write(const AudioBuffer &buffer, Error *error = nullptr);
     /// Between two buffers that don't belong together, and at the end: writes what the conversion held back.
-    bool endStretch(Error *error = nullptr);
-    bool seek(qint64 frame, Error *error = nullptr);
-    /// Nothing may follow. The disk may take its time afterwards; what it then refuses is logged and given to
-    /// `refused`, on any thread.
-    bool finish(Error *error = nullptr, const std::function<void(const Error &)> &refused = {});
+    void endStretch();
+    void seek(qint64 frame);
+    /// Nothing may follow.
+    void finish(const std::shared_ptr<RecorderClosing> &closing);
 
 private:
-    bool writeConverted(const AudioBuffer &buffer, Error *error);
+    struct Work;
+    bool add(AudioBuffer sound, Error *error);
 
-    /// Others may rename the file.
-    DiskFile m_place;
-
-    std::unique_ptr<AudioFileWriter> m_writer;
+    std::shared_ptr<Work> m_work;
+    AudioFormat m_format;
+    qint64 m_maximumLength = 0;
+    Place m_place;
     std::unique_ptr<AudioConverter> m_converter;
-    Error m_failure;
 };
 
 /// A second copy of what is recorded, which goes on in a further file when one is full. Whatever happens to
@@ -57,6 +110,8 @@ public:
     /// To the same moment as a file of that format. One that is in an earlier file is left as it is.
     void seek(qint64 frame, AudioFormat format);
     void finish();
+    /// Of all its files.
+    const std::shared_ptr<RecorderClosing> &closing() const { return m_closing; }
 
 private:
     void open(const Url &url);
@@ -65,6 +120,7 @@ private:
     AudioFileSettings m_settings;
     QList<Url> m_urls;
     std::unique_ptr<RecorderFile> m_file;
+    const std::shared_ptr<RecorderClosing> m_closing = std::make_shared<RecorderClosing>();
     /// Of the earlier files together.
     double m_secondsBefore = 0;
 };

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
+#include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 
@@ -77,6 +78,8 @@ std::optional<QVariantList> withCopiedFiles(
         const Url source = url(description);
         if (!copies.contains(source)) {
             Error problem;
+            // A recording that has just been stopped may still be on its way to the disk.
+            RecorderClosing::waitUntilClosed(source.path());
             copies.insert(source, KT_createTemporaryCopyOfFileAtURLCoordinately(source, &problem));
             if (problem) {
                 unreadable.append(QVariant::fromValue(source));

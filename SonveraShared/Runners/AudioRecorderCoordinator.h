@@ -18,6 +18,7 @@ public:
 
     void audioRecorderDidFinishRecording(KTAVAudioRecorder *, bool successfully) override;
     void audioRecorderErrorDidOccur(KTAVAudioRecorder *, const Error &error) override { showError(error); }
+    void audioRecorderFormerTargetDidFail(const Url &, const Error &error) override { showError(error); }
     void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *, bool) override { rateDidChange(); }
     bool ownsAudioSession() const override { return true; }
     bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) override;

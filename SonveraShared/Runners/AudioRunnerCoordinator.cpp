@@ -8,6 +8,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/WeakObject.h"
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
+#include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -375,6 +376,7 @@ void AudioRunnerCoordinator::deleteAudioFile() {
     closeRunner();
     ++m_opening;
     fileOperationQueue()->async([self = sharedFrom(this), url = m_fileURL] {
+        RecorderClosing::waitUntilClosed(url.path());
         Error error;
         FileManager::defaultManager().removeItem(url.path(), &error);
         forgetMissing(error);
@@ -451,6 +453,7 @@ Url AudioRunnerCoordinator::placeForTitle(const Save &save) {
 }
 
 void AudioRunnerCoordinator::moveAndWrite(Save &save) {
+    RecorderClosing::waitUntilClosed(save.url.path());
     if (save.target.path() != save.url.path()) {
         FileManager::defaultManager().moveItem(save.url.path(), save.target.path(), &save.error);
         forgetMissing(save.error);

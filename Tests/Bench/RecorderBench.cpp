@@ -37,8 +37,11 @@ int main() {
         const auto start = std::chrono::steady_clock::now();
         std::printf("%d Hz, kB after each hour:", sampleRate);
         for (int hour = 0; hour < 4; ++hour) {
-            for (int second = 0; second < 3600; ++second)
+            for (int second = 0; second < 3600; ++second) {
+                const double time = recorder->currentTime();
                 MainLoop::shared().advance(1);
+                MainLoop::shared().runUntil([&] { return recorder->currentTime() > time; }, 60);
+            }
             std::printf(" %lld", memoryInKilobytes());
             std::fflush(stdout);
         }

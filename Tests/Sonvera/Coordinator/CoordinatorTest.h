@@ -71,6 +71,7 @@ protected:
         return MainLoop::shared().runUntil(condition, 60);
     }
     static void finishWork() {
+        wait(TakeNotes::areAllClosed);
         for (int i = 0; i < 4; ++i) {
             TakeNotes::finishEarlier(make<Recording>());
             Recording::fileOperationQueue()->drain();

@@ -1,4 +1,5 @@
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileWrites.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SoundFiles.h"
 
@@ -68,6 +69,21 @@ TEST_F(KilledRecording, DISABLED_Records) {
         // The first memo's file has its new name, and nothing else was saved.
         finishWork();
         outputOf(u"cp"_qs, {u"-r"_qs, formerNotes() + u"/."_qs, notes()});
+    } else if (step.startsWith(u"close")) {
+        // The first take's file never learns its size.
+        struct StuckDisk final : FileWrites {
+            ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
+                constexpr off_t Header = 64;
+                if (offset < Header && size <= 8)
+                    Semaphore().wait();
+                return FileWrites::writeAt(file, data, size, offset);
+            }
+        };
+        record(300, 4);
+        memo->bookmarks()->addBookmarkAtPosition(3);
+        FileWrites::replace(new StuckDisk);
+        coordinator->stop();
+        go(500, 4);
     } else {
         record(300, 4);
         memo->bookmarks()->addBookmarkAtPosition(3);
@@ -126,6 +142,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"stop"_qs, {{300, 1}, {500, 0}}},
         {u"split"_qs, {{300, 0}}},
         {u"split"_qs, {{300, 0}}, false, Row},
+        {u"close"_qs, {{300, 4}, {500, 0}}},
     };
     for (const auto &[step, sound, movesBookmark, missing] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {

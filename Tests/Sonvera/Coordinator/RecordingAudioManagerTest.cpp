@@ -3,6 +3,7 @@
 
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -314,13 +315,75 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatWasRecordedWhenSomethingFails) {
             errors.clear();
             MainLoop::shared().advance(0.3);
             finishWork();
-            full.reset();
+            FileWrites::replace(nullptr);
+            // It stays: a file may still be on its way to the disk.
+            (void)full.release();
             // What the recorder couldn't finish, the next load does.
             load(memo, Mode::PlayingMode);
             finishWork();
             EXPECT_GT(expectSound(*memo, {{300, 1}, {500, 0}, {300, 2}}), 2);
         }
     }
+}
+
+TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
+    struct SlowDisk final : FileWrites {
+        /// The last thing that happens to a new M4A file.
+        int truncate(int file, off_t size) override {
+            EXPECT_FALSE(MainLoop::shared().isMainThread());
+            mayClose.wait(60);
+            mayClose.signal();
+            return FileWrites::truncate(file, size);
+        }
+        int sync(int file) override {
+            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
+            const std::lock_guard lock(mutex);
+            if (failing.isEmpty() || !path.endsWith(failing))
+                return FileWrites::sync(file);
+            errno = EIO;
+            return -1;
+        }
+        Semaphore mayClose;
+        std::mutex mutex;
+        QString failing;
+    };
+    QStringList alerts;
+    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts << alert.title; };
+    UserDefaults::setCompressNewRecordings(true);
+    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    load(memo, Mode::RecordingMode);
+    {
+        // It stays: a file may still be on its way to it at the end.
+        SlowDisk &disk = *new SlowDisk;
+        FileWrites::replace(&disk);
+        for (const double tone : {300, 500}) {
+            record(tone, 2);
+            const std::lock_guard lock(disk.mutex);
+            if (tone == 500)
+                disk.failing = memo->sourceFileDescriptions()[1]
+                                   .toMap()[AudioFileConverterSourceDescriptionURL]
+                                   .value<Url>()
+                                   .lastPathComponent();
+            coordinator->stop();
+        }
+        frequency = 700;
+        ASSERT_TRUE(coordinator->start());
+        advance(1);
+        EXPECT_FALSE(TakeNotes::areAllClosed());
+        EXPECT_THAT(alerts, testing::IsEmpty());
+        disk.mayClose.signal();
+        EXPECT_TRUE(wait([&] { return alerts == QStringList{u"“Memo” may be damaged"_qs}; }));
+        EXPECT_TRUE(coordinator->isRunning());
+        advance(1);
+        // Whoever wants to hear it waits for what is still being closed.
+        load(memo, Mode::PlayingMode);
+        EXPECT_NEAR(coordinator->duration(), 6, 0.05);
+        finishWork();
+        FileWrites::replace(nullptr);
+    }
+    ModelAlert::presenter() = nullptr;
+    expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
+    EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {

@@ -307,6 +307,23 @@ TEST_F(AudioFileExportTest, LeavesNothingOfAFailure) {
     EXPECT_FALSE(refused.isWritten);
 }
 
+TEST_F(AudioFileExportTest, PutsNoSilenceInThePlaceOfWhatASourceHasLost) {
+    for (const char *name : {"a.wav", "a.m4a"}) {
+        SCOPED_TRACE(name);
+        saveSound(folder.filePath(name), speech({16000, 1}, 10));
+        const auto composition = AudioFileConverter::compositionFromSourceFileDescription({piece(url(name))});
+        ASSERT_TRUE(composition);
+        // Another program has cut it meanwhile.
+        saveSound(folder.filePath(name), speech({16000, 1}, 7));
+        const Outcome outcome = wait([&](const auto &completion) {
+            return AudioFileConverter::consolidateComposition(
+                *composition, url("b.m4a"), {}, false, completion);
+        });
+        EXPECT_FALSE(outcome.isWritten);
+        EXPECT_FALSE(files().contains("b.m4a"));
+    }
+}
+
 TEST_F(AudioFileExportTest, CancelsAnExportThatWaitsForItsTurn) {
     saveSound(folder.filePath("a.wav"), tone({8000, 1}, 0.1, 440));
     const auto asset = AudioFileConverter::assetMergingFiles({piece(url("a.wav"))});

@@ -28,6 +28,9 @@ public:
         errors << error;
         told << u"error"_qs;
     }
+    void audioRecorderFormerTargetDidFail(const Url &url, const Error &) override {
+        told << url.lastPathComponent() + u" failed"_qs;
+    }
     void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *, bool isRecording) override {
         told << (isRecording ? u"on"_qs : u"off"_qs);
     }
@@ -86,6 +89,7 @@ protected:
         }
     }
     static AudioBuffer soundOf(const Url &url) {
+        RecorderClosing::waitUntilClosed(url.path());
         Error error;
         const auto reader = AudioFileReader::open(url.path(), &error);
         EXPECT_TRUE(reader) << error.localizedDescription().toStdString();
@@ -287,8 +291,9 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
                 const bool isPaused = !isOwned && name == std::string("unplugged");
                 EXPECT_EQ(listener->takeTold(), isPaused ? QStringList{"off"} : told);
                 EXPECT_FALSE(recorder->isRecording());
-                full.reset();
                 recorder->stop();
+                recorder->formerFiles().target->waitUntilStored();
+                full.reset();
                 const AudioBuffer sound = soundOf(memo);
                 EXPECT_GE(sound.frames(), 4.8 * Format.sampleRate);
                 expectTone(sound, 500, 0, 4.8);
@@ -321,9 +326,18 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
         recorder->stop();
         EXPECT_EQ(listener->takeTold(), (QStringList{"on", "off", "finished"}));
         EXPECT_EQ(soundOf(memo).frames(), Format.sampleRate);
-        // What it refuses in the end is still told.
+        // What it refuses in the end is still told, whatever is recorded by then.
+        const Url next = place(u"next "_qs + name);
+        ASSERT_TRUE(recorder->setURL(next, {}, best(next)));
+        record(1, 500);
+        listener->takeTold();
         disk.mayEnd.signal();
-        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return listener->told == QStringList{"error"}; }, 60));
+        EXPECT_TRUE(MainLoop::shared().runUntil(
+            [&] { return listener->told == QStringList{name + u" failed"_qs}; }, 60));
+        EXPECT_TRUE(recorder->isRecording());
+        recorder->stop();
+        disk.mayEnd.signal();
+        MainLoop::shared().runUntil([&] { return listener->told.size() == 4; }, 60);
         listener->takeTold();
     }
 }
@@ -355,6 +369,7 @@ TEST_F(KTAVAudioRecorderTest, ABackupNeverDisturbsTheRecording) {
     const QList<Url> backups = recorder->backupURLs();
     recorder->stop();
     ASSERT_EQ(backups, (QList{backup, place(u"backup 2.wav"_qs)}));
+    RecorderClosing::waitUntilClosed(backup.path());
     const auto first = AudioFileReader::open(backup.path());
     ASSERT_TRUE(first);
     EXPECT_EQ(first->length() - (Largest - Room) / 3 + soundOf(backups.last()).frames(), 5 * 48000);

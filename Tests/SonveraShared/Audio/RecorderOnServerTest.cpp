@@ -146,6 +146,7 @@ TEST_F(RecorderOnServerTest, KeepsTonesInTheirOrderToTheFrame) {
         Sound expected = first + second;
         expected.resize(std::max(expected.size(), place + replaced.size()));
         std::ranges::copy(replaced, expected.begin() + qint64(place));
+        RecorderClosing::waitUntilClosed(memo.path());
         expectSame(readAll(*AudioFileReader::open(memo.path())), expected + appended);
     }
     EXPECT_TRUE(listener->errors.isEmpty());
@@ -167,6 +168,7 @@ TEST_F(RecorderOnServerTest, KeepsWhatItHasWhenTheServerOrTheMicrophoneGoes) {
         lose();
         EXPECT_TRUE(waitUntil([&] { return !recorder->isRecording(); }));
         recorder->stop();
+        RecorderClosing::waitUntilClosed(memo.path());
         const auto reader = AudioFileReader::open(memo.path());
         ASSERT_TRUE(reader);
         EXPECT_EQ(reader->length(), qint64(delivered().size()));
