@@ -516,7 +516,8 @@ void RecordingAudioManager::applicationWillTerminate() {
     m_expecting.invalidate();
     m_expected.reset();
     // What a slow disk still doesn't have then, the next start finishes.
-    const bool areClosed = MainLoop::shared().runUntil(TakeNotes::areAllClosed, MostSecondsToClose);
+    const bool areClosed = MainLoop::shared().runUntil(
+        [] { return TakeNotes::areAllClosed() && RecorderClosing::areAllClosed(); }, MostSecondsToClose);
     if (m_recording && areClosed)
         TakeNotes::finishEarlier(m_recording);
     m_transcription->finishNotes();

@@ -315,10 +315,13 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
 void RecordingAudioManager::fileDidBreakOff(const Recording::Pointer &recording) {
     if (recording != m_recording)
         return;
-    if (m_isRunning)
+    if (m_isRunning) {
         m_hasLeftTake = true;
-    else
-        load();
+        return;
+    }
+    const bool startsWhenReady = m_startsWhenReady;
+    load();
+    m_startsWhenReady = startsWhenReady;
 }
 
 void RecordingAudioManager::recorderDurationDidChange() {
@@ -502,8 +505,8 @@ void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, cons
         audioLogger()->error("Audio Manager: Stopped due to error %@", error.localizedDescription());
         // What the file really holds is found out from the file.
         m_file->hasFailed = true;
-        if (m_isTaking)
-            end(true);
+        // Also after a pause: some of it may only have been on its way to the disk.
+        end(true);
     }
     reportError(error);
     if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)

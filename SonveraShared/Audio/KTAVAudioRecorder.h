@@ -96,8 +96,8 @@ public:
     void setDelegate(const std::weak_ptr<KTAVAudioRecorderDelegate> &delegate) { m_delegate = delegate; }
 
     /// Opens the files, and stands at the target's end. While recording, that goes on in the new files
-    /// without losing a frame. If the new target can't be opened
-    /// then, everything stays as it was. Without settings, preset 2 holds.
+    /// without losing a frame. If the new target can't be opened then, everything stays as it was. Without
+    /// settings, preset 2 holds.
     bool setURL(const Url &url, const Url &backupURL = {},
         const std::optional<AudioFileSettings> &settings = {},
         const RecordingTapBlock &recordingTapBlock = {}, Error *error = nullptr);

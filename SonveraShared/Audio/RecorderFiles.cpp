@@ -44,6 +44,10 @@ void RecorderClosing::waitUntilClosed(const QString &path) {
     closings().wait(path);
 }
 
+bool RecorderClosing::areAllClosed() {
+    return closings().isEmpty();
+}
+
 void RecorderClosing::begin(const QString &path) {
     closings().begin(path);
     const std::lock_guard lock(m_mutex);

@@ -24,6 +24,8 @@ public:
     Error waitUntilStored();
     /// Waits for one that is just being closed, whoever left it.
     static void waitUntilClosed(const QString &path);
+    /// Whether no file at all is just being closed.
+    static bool areAllClosed();
 
 private:
     friend class RecorderFile;

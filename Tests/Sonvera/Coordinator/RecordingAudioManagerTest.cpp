@@ -2,6 +2,8 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -384,6 +386,33 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
     ModelAlert::presenter() = nullptr;
     expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
     EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+TEST_F(RecordingAudioManagerTest, WaitsForTheDiskWhenTheProgramEnds) {
+    struct SlowDisk final : FileWrites {
+        int truncate(int file, off_t size) override {
+            mayClose.wait();
+            mayClose.signal();
+            return FileWrites::truncate(file, size);
+        }
+        Semaphore mayClose;
+    };
+    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    load(memo, Mode::RecordingMode);
+    // It stays: a file may still be on its way to it at the end.
+    SlowDisk &disk = *new SlowDisk;
+    FileWrites::replace(&disk);
+    record(300, 2);
+    // Another memo is looked at when the end comes.
+    load(newMemo(u"Other"_qs), Mode::PlayingMode);
+    EXPECT_FALSE(TakeNotes::areAllClosed());
+    MainLoop::shared().post([&] { disk.mayClose.signal(); });
+    NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
+    EXPECT_TRUE(TakeNotes::areAllClosed());
+    EXPECT_TRUE(RecorderClosing::areAllClosed());
+    FileWrites::replace(nullptr);
+    finishWork();
+    expectSound(*memo, {{300, 2}});
 }
 
 TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
