@@ -509,15 +509,15 @@ void RecordingAudioManager::interruptionDidEnd() {
 
 void RecordingAudioManager::applicationWillTerminate() {
     stop();
+    // What a slow disk still doesn't have then, the next start finishes.
+    const bool areClosed = MainLoop::shared().runUntil(
+        [] { return TakeNotes::areAllClosed() && RecorderClosing::areAllClosed(); }, MostSecondsToClose);
     // The memos are saved next, for which none may be held, nor be about to be.
     MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
     dropLoad();
     m_loaded = {};
     m_expecting.invalidate();
     m_expected.reset();
-    // What a slow disk still doesn't have then, the next start finishes.
-    const bool areClosed = MainLoop::shared().runUntil(
-        [] { return TakeNotes::areAllClosed() && RecorderClosing::areAllClosed(); }, MostSecondsToClose);
     if (m_recording && areClosed)
         TakeNotes::finishEarlier(m_recording);
     m_transcription->finishNotes();
