@@ -336,7 +336,8 @@ std::optional<QList<FolderFile>> FileManager::filesInFolder(const QString &path,
         if (::fstatat(descriptor, name.constData(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
             S_ISREG(status.st_mode) && isText(folder, name))
             files.append({textOf(name),
-                Date::since1970(double(status.st_mtim.tv_sec) + double(status.st_mtim.tv_nsec) / 1e9)});
+                Date::since1970(double(status.st_mtim.tv_sec) + double(status.st_mtim.tv_nsec) / 1e9),
+                status.st_ino});
     }
     ::close(descriptor);
     return files;

@@ -47,6 +47,8 @@ using CopyProgress = std::function<bool(qint64 copiedBytes)>;
 struct FolderFile {
     QString name;
     Date modificationDate;
+    /// The file system's, which a file keeps under another name.
+    quint64 number = 0;
 };
 
 /// The device's file system. May be used from any thread.

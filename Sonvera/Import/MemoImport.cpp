@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 
 #include <QDir>
@@ -48,9 +49,9 @@ QString makeFolderInInbox(Error *error) {
     return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
 }
 
-Recording::Pointer takeCopy(
-    const RecordingList::Pointer &list, const QString &folder, const Url &copy, Error *error) {
-    const auto recording = list->addRecordingFromURL(copy);
+Recording::Pointer takeCopy(const RecordingList::Pointer &list, const QString &folder, const Url &copy,
+    const Url &trashed, Error *error) {
+    const auto recording = list->addRecordingFromURL(copy, trashed);
     if (!recording)
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
     FileManager::defaultManager().removeItem(folder);
@@ -79,7 +80,7 @@ Recording::Pointer importFile(
         FileManager::defaultManager().removeItem(folder);
         return nullptr;
     }
-    return takeCopy(list, folder, copy, error);
+    return takeCopy(list, folder, copy, isInTrash(url) ? url : Url(), error);
 }
 
 /// The formats of the data that are sound, with the extensions of their files.
@@ -166,7 +167,7 @@ void MemoImport::importData(
             Url::fromFilePath(folder, true).appendingPathComponent(fittingFileName(title, {}, extension));
         if (!folder.isNull() && FileManager::defaultManager().writeFile(bytes, file.path(), &error)) {
             if (holdsSound(file))
-                memo = takeCopy(list, folder, file, &error);
+                memo = takeCopy(list, folder, file, {}, &error);
             else
                 error = unreadable();
         }

@@ -23,8 +23,9 @@ bool wasRenamed(const Recording &recording) {
     return url && hasMemoFileGone(url);
 }
 
-/// Whether nothing is left to be done.
-bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown) {
+/// Whether nothing is left to be done. `trashed` is the file's place in the trash, if it went there.
+bool removeFile(
+    const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown, Url *trashed) {
     Error error;
     FileCoordinator coordinator(list);
     bool isDone = false;
@@ -38,9 +39,9 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
         if (file.trash == FileRemoval::Never)
             FileManager::defaultManager().removeItem(url.path(), &error);
         else if (file.trash == FileRemoval::Always)
-            trash->urlForMovingItemIntoTrash(url, {}, &error);
+            *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
         else
-            trash->urlForTrashingItemAtFileURL(url, {}, &error);
+            *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
         isDone = !KT_fileExistsAtURL(url);
     };
     coordinator.write(
@@ -65,12 +66,16 @@ void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::
         const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
         const bool isUsed =
             list && (list->isFileUsed(url, owner ? *owner : *nobody) || (memo && wasRenamed(*memo)));
-        const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr);
+        Url trashed;
+        const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
         // Else they would belong to the next file of this name. The pictures of a memo that lives on with
         // another file are that one's, too.
-        if (isRemoved && !KT_fileExistsAtURL(url))
-            Recording::deleteAllBookmarksForFileNamed(
-                url.lastPathComponent(), owner ? owner->isDeleted() : !memo);
+        if (isRemoved && !KT_fileExistsAtURL(url)) {
+            const bool isMemoDeleted = owner ? owner->isDeleted() : !memo;
+            if (trashed)
+                Recording::keepExtrasInTrash(url.lastPathComponent(), trashed);
+            Recording::deleteAllBookmarksForFileNamed(url.lastPathComponent(), isMemoDeleted);
+        }
         if ((isUsed || isRemoved) && database)
             database->forgetRemoval(file.path);
     }

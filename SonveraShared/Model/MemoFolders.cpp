@@ -2,9 +2,14 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
+
+#include <QCryptographicHash>
+#include <QtEndian>
 
 #include <algorithm>
 #include <cerrno>
@@ -35,6 +40,42 @@ bool claimCloudFolder() {
     return marker &&
            (isCloudFolderInReach() || (files.createFolder(Recording::ubiquitousReferenceURL().path(), true) &&
                                           files.writeFile("", marker.path())));
+}
+
+quint64 numberOfFile(const Url &url) {
+    struct stat status;
+    return url && isThere(systemPath(url.path()), &status) ? status.st_ino : 0;
+}
+
+quint64 fingerprintOfFile(const Url &url) {
+    constexpr quint64 partCount = 16, partSize = 4096;
+    DiskFile file;
+    if (!file.open(url.path(), DiskFile::Mode::Reading))
+        return 0;
+    const quint64 size = file.size();
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    hash.addData(QByteArray::number(size));
+    for (quint64 part = 0; part < partCount; ++part) {
+        const quint64 length = std::min(size, partSize), start = (size - length) / (partCount - 1) * part;
+        const QByteArray bytes = file.readAt(part + 1 < partCount ? start : size - length, length);
+        if (bytes.isNull())
+            return 0;
+        hash.addData(bytes);
+    }
+    return qFromLittleEndian<quint64>(hash.result().constData()) | 1;
+}
+
+MemoFile::MemoFile(const Url &url)
+    : url(url)
+    , uid(RecordingFile::recordingFileWithURL(url)
+              ->loadMetadataAndReturnError()
+              .value(RecordingFileMetadataKeyUID)
+              .toString())
+    , number(numberOfFile(url))
+    , fingerprint(uid.isEmpty() ? fingerprintOfFile(url) : 0) {}
+
+QString titleForFileName(const QString &name) {
+    return Paths::deletingPathExtension(name).replace(u'_', u':');
 }
 
 bool hasMemoFileGone(const Url &url) {

@@ -11,6 +11,22 @@ bool isCloudFolderInReach();
 /// Makes that file, and the folder if need be. Only for a cloud that holds no known memo, or shows one.
 bool claimCloudFolder();
 
+/// The file system's number of it, which a file keeps under another name; 0 when there is none.
+quint64 numberOfFile(const Url &url);
+/// The same for files of the same content, of which only parts are read. 0 when it can't be read.
+quint64 fingerprintOfFile(const Url &url);
+/// By what a file is known that has another name now.
+struct MemoFile {
+    /// Reads it.
+    explicit MemoFile(const Url &url);
+    Url url;
+    /// The memo's, where the file names it; else empty, and there is a fingerprint.
+    QString uid;
+    quint64 number = 0, fingerprint = 0;
+};
+/// What a memo is called whose file says nothing.
+QString titleForFileName(const QString &name);
+
 /// False when the file can't be looked for.
 bool hasMemoFileGone(const Url &url);
 /// Sound of a kind that memos can be. Hidden files are other files' unfinished forms.

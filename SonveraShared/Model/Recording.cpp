@@ -26,6 +26,17 @@ const QString Recording::descriptionRecordingKey = QStringLiteral("Recording");
 const QString Recording::descriptionSourceKey = QStringLiteral("SourceURL");
 const QString Recording::conversionSourceDescriptionsKey = QStringLiteral("SourceDescriptions");
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
+const QString Recording::conversionReplacedURLsKey = QStringLiteral("ReplacedURLs");
+
+namespace {
+
+// In RecordingRow::valuesBehind.
+constexpr quint32 allValues = 1;
+quint32 valueWithKey(const QString &key) {
+    return 2U << Recording::infoKeys().indexOf(key);
+}
+
+} // namespace
 
 void Recording::init(const std::shared_ptr<RecordingList> &list) {
     m_list = list;
@@ -37,10 +48,13 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     m_row = row;
     m_database = database;
     m_isHydrated = true;
-    if (row.isFileBehind)
-        m_fileChanges.mark();
     if (row.primaryKey == 0 && database)
         m_rowChanges.mark();
+    if (row.valuesBehind & allValues)
+        markChanged(File);
+    for (const QString &key : infoKeys())
+        if (row.valuesBehind & valueWithKey(key))
+            markChanged(File, key);
     m_needsFileNameUpdateUsingTitle = row.isNameBehind;
     if (const QString unsaved = std::exchange(m_row.unsavedTranscription, {}); !unsaved.isNull()) {
         if (!unsaved.isEmpty())
@@ -53,13 +67,32 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
 
 Recording::~Recording() = default;
 
-void Recording::markChanged(unsigned changed) {
+void Recording::markChanged(unsigned changed, const QString &key) {
     if (changed & Row)
         m_rowChanges.mark();
     if (changed & File) {
         m_fileChanges.mark();
-        m_row.isFileBehind = true;
+        m_valueChanges.insert(key, m_fileChanges.current());
     }
+}
+
+void Recording::letFileWin() {
+    const std::lock_guard lock(monitor());
+    m_fileChanges.wereSaved(m_fileChanges.current());
+}
+
+bool Recording::hasChangedSince(quint64 changes, const QString &key) const {
+    // Of a memo that isn't loaded, nothing but what was set is known.
+    return m_valueChanges.value(key) > changes || (m_isHydrated && m_valueChanges.value({}) > changes);
+}
+
+quint32 Recording::valuesBehind() const {
+    const quint64 saved = m_fileChanges.saved();
+    quint32 values = m_valueChanges.value({}) > saved ? allValues : 0;
+    for (const QString &key : infoKeys())
+        if (m_valueChanges.value(key) > saved)
+            values |= valueWithKey(key);
+    return values;
 }
 
 void Recording::markAllDirty() {
@@ -183,6 +216,9 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
     const Url folder = isUbiquitous ? ubiquitousReferenceURL() : localReferenceURL();
     {
         const ChangeScope scope(this, fileNameKey);
+        const std::lock_guard extras(m_extrasLock);
+        if (!oldName.isEmpty() && oldName != name)
+            moveStoredBookmarks(oldName, name);
         const std::lock_guard lock(monitor());
         m_row.fileName = name;
         m_row.ubiquitous = place;
@@ -202,8 +238,6 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         if (const ReservedFileName reserved = name.isEmpty() ? nullptr : reserveFileName(name))
             m_reservedNames.append(reserved);
     }
-    if (!oldName.isEmpty() && oldName != name)
-        moveStoredBookmarks(oldName, name);
     identityDidChange();
 }
 

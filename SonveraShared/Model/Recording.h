@@ -15,6 +15,7 @@
 
 class DispatchQueue;
 class KTNSLogger;
+struct MemoFile;
 class RecordingList;
 
 /// What decides a memo's place in a sorted list.
@@ -66,7 +67,8 @@ struct RecordingMergeOptions {
 /// all when the program ends.
 ///
 /// Locks, in the order in which they are taken: the loading lock, the file lock, the commit lock, the list's
-/// index, the monitor, the database's own. Under the last three, nothing is called that could call back.
+/// index, the monitor, the database's own. Observers are never called under the first, and under the last
+/// three nothing is called that could call back.
 class Recording : public Object, public KTNSProgressListeningDelegate, public FilePresenter {
 public:
     using Pointer = std::shared_ptr<Recording>;
@@ -164,8 +166,6 @@ public:
     bool isHydrated() const;
     /// Reads the file if they aren't. A failure leaves them unknown.
     void hydrate() const;
-    /// The file wins over unsaved changes, as it should when a memo is made for a file that is there already.
-    bool forceHydrateFromFile(Error *error = nullptr);
     void hydrateBookmarks();
     bool isFileDirty() const;
     bool isDatabaseDirty() const;
@@ -199,16 +199,20 @@ public:
     /// to this memo.
     void setRecordingInfoFromDictionary(
         const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting);
-    /// The file's metadata with its audio properties. Empty, with an error, when neither can be read.
+    /// The file's metadata with its audio properties, and a fingerprint unless it names its memo. Empty, with
+    /// an error, when no sound can be read.
     QVariantMap allInfoDictionaryFromURLCoordinately(const Url &url, Error *error = nullptr);
-    /// Unsaved changes stay and are saved next.
-    bool hydrateFromCurrentURLAndReturnError(Error *error = nullptr);
+    /// Unsaved changes stay and are saved next, also those that are made meanwhile.
+    bool hydrateFromCurrentURLAndReturnError(Error *error = nullptr) { return load(true, error); }
     /// The completion hears whether the file was read. It isn't when it hasn't changed since, nor while it's
     /// written; then there is no error either.
     using HydrationCompletion = std::function<void(bool isRead, const Error &error)>;
     void hydrateFromCurrentURLIfNeededForFileModificationDate(
         const std::optional<Date> &date, const HydrationCompletion &completion = {});
     std::optional<Date> fileModificationDateWhenHydrated() const;
+    // As RecordingRow keeps them.
+    quint64 fileNumber() const { return value(&RecordingRow::fileNumber); }
+    quint64 fingerprint() const { return value(&RecordingRow::fingerprint); }
 
     /// Duration, size, rate and channels anew from the sound itself.
     void recalculateFileInfoData() { recalculateFileInfoDataSynchronously(true); }
@@ -227,8 +231,8 @@ public:
     static QString titleFromFormat(const QString &format);
     static QString defaultTitle();
     void updateFileNameUsingTitleIfNeeded();
-    /// Finds the file whose rename was cut off, or that others have renamed, before a scan does. For the
-    /// holder of the file lock.
+    /// Finds the file whose rename was cut off, or that others have renamed, before a scan does: another one
+    /// may have its name now. For the holder of the file lock.
     void followRename();
 
     static QString documentsReferencePath();
@@ -331,6 +335,10 @@ public:
     static bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed);
     /// With everything else that was stored for the file.
     static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
+    /// Copies it for a deleted memo whose file is in the trash now.
+    static void keepExtrasInTrash(const QString &fileName, const Url &trashed);
+    /// What was kept for files that have left the trash.
+    static void forgetExtrasOutOfTrash();
     void upgradeDBAddingBookmarksText();
 
     /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.
@@ -387,6 +395,8 @@ public:
 
     // What a running conversion's progress tells: the descriptions, and the place of the new file.
     static const QString conversionSourceDescriptionsKey, conversionDestinationURLKey;
+    /// And the files that will go when it has succeeded.
+    static const QString conversionReplacedURLsKey;
     /// Renders the descriptions into the memo's new file; bookmarks and transcript come along, to where the
     /// sound is heard that they belong to. Null while another one of this memo runs. Until it has succeeded,
     /// and the row is saved, everything stays.
@@ -462,6 +472,7 @@ private:
         bool areUnsaved() const { return m_changed != m_saved; }
         /// To be noted when the values to be saved are taken, and given to wereSaved() when they are.
         quint64 current() const { return m_changed; }
+        quint64 saved() const { return m_saved; }
         void wereSaved(quint64 changes) { m_saved = std::max(m_saved, changes); }
 
     private:
@@ -486,8 +497,14 @@ private:
     /// the list. Answers whether the value is another one.
     template <typename T>
     bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File);
-    /// With the monitor held.
-    void markChanged(unsigned changed);
+    /// With the monitor held. Without a key, all values that the file holds count as changed.
+    void markChanged(unsigned changed, const QString &key = {});
+    /// For a memo that was made for a file: what it was given so far is less than what the file says.
+    void letFileWin();
+    /// Whether it was changed after so many changes, as m_fileChanges counts. With the monitor held.
+    bool hasChangedSince(quint64 changes, const QString &key) const;
+    /// As RecordingRow keeps them. With the monitor held.
+    quint32 valuesBehind() const;
     /// After a change of what the list finds it by: its uid, file, edit list or running conversion. Without
     /// the monitor.
     void identityDidChange();
@@ -512,13 +529,34 @@ private:
     /// in the recordings folder. Nothing when an entry is wrong.
     static std::optional<QVariantList> checkedSourceFileDescriptions(const QVariant &descriptions);
     void changeEditList(const QVariantList &descriptions);
+    /// What a file says, or a part of it, ready to be laid over the memo.
+    struct News {
+        QVariantMap values;
+        std::optional<QVariantList> editList = {};
+        /// Two files with one uid are two memos.
+        bool isUidTaken = false;
+        /// Those that were saved when the file was read. Later ones stay. Nothing: none does.
+        std::optional<quint64> savedChanges = {};
+        quint64 fileNumber = 0, fingerprint = 0;
+    };
+    News checkedNews(const QVariantMap &dictionary) const;
+    /// With the monitor held.
+    void take(const News &news);
+    /// Tells the list and the reminders what `former` has become.
+    void rowDidChange(const RecordingRow &former, const QStringList &keys);
+    /// Reads the file, unless somebody else has done so meanwhile and `anew` doesn't ask for it.
+    bool load(bool anew, Error *error = nullptr);
+    /// Answers what the file says; empty on failure. With the loading lock held.
+    QVariantMap readNews(Error *error);
+    /// Takes what was read, if nobody has done so yet.
+    void takeNews();
+    /// Tells observers while it does.
+    void announceNews(const QVariantMap &dictionary, const RecordingRow &former);
     /// Whether a file that the memo's own file names as a part of it may be that: another memo's never is.
     bool mayBeSegment(const Url &url) const;
     /// An edit list that the memo's file has. Where it was written before the file got its name, its own
     /// sound is found under the new one.
     QVariantList withOwnName(const QVariantList &descriptions) const;
-    /// Lays what a file says over the memo.
-    void takeFromFile(const QVariantMap &dictionary);
     /// Those that are unsaved stay.
     void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
@@ -534,6 +572,12 @@ private:
     void saveFileWhenFree();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
+    /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
+    bool wasOwnFile(const MemoFile &file) const;
+    /// Of a file that others have renamed. A title that was the file's name is so again.
+    void takeNewFileName(const QString &name, bool isUbiquitous);
+    /// After the file was written or moved.
+    void noteFileNumber();
     void setDeleted(bool isDeleted);
     /// False when all stays as it was.
     bool deleteRowAndFiles();
@@ -549,8 +593,11 @@ private:
     bool mergeBookmarks(const BookmarkList &others);
     /// What a file lacks at one moment, and which changes that is.
     struct Unsaved {
-        QString fileName;
+        /// Null for the one that the memo has.
+        QString fileName = {};
         QVariantMap information;
+        /// The values among them that were changed. Nothing: all.
+        std::optional<QSet<QString>> changedKeys = {};
         quint64 fileChanges = 0;
         std::optional<QVariantList> bookmarks;
         quint64 bookmarkChanges = 0;
@@ -558,6 +605,12 @@ private:
         quint64 transcriptionChanges = 0;
     };
     void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
+    /// Others may be giving the memo's file another name, and what is stored for it with it.
+    template <typename Use>
+    auto withExtrasOf(const QString &givenName, const Use &use) const {
+        const std::lock_guard lock(m_extrasLock);
+        return use(givenName.isNull() ? fileName() : givenName);
+    }
     /// Bookmarks and transcript, wherever they are. False when they can't be read.
     bool readExtras(Unsaved &extras, Error *error);
     /// The same for all whose sound is in the descriptions, and, if asked for, this one. Adds the files of
@@ -605,7 +658,6 @@ private:
     /// What the sound itself tells. Also notes whether the file needs a repair.
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
     void reloadAfterRepair();
-    void cancelNotificationAndDue();
     /// From the file, whatever was known.
     SVTranscription hydrateTranscription();
     /// With the loading lock held.
@@ -618,6 +670,12 @@ private:
     // In the store that formats without room use. Storing a null one removes it.
     static bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
     static SVTranscription storedTranscription(const QString &fileName, Error *error);
+    static bool storeInformation(const QVariantMap &information, const QString &fileName);
+    static QVariantMap storedInformation(const QString &fileName);
+    /// Before the memo is deleted, so that the trash can give it back.
+    void storeWhatOnlyRowKnows();
+    /// For a new memo that gets a copy of that file.
+    void takeExtrasFromTrash(const Url &trashed);
 
     std::weak_ptr<RecordingList> m_list;
     const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();
@@ -627,15 +685,20 @@ private:
     std::recursive_mutex m_conflictLock;
     std::mutex m_transcriptionLoadingLock;
     std::mutex m_bookmarksLoadingLock;
+    /// While what is stored for the file is read, written or moved.
+    mutable std::mutex m_extrasLock;
     /// While the memo's values are read from its file. Taken before the file lock.
-    mutable std::recursive_mutex m_loadingLock;
+    std::mutex m_loadingLock;
 
     // Guarded by the monitor.
     RecordingRow m_row;
     RecordingDatabase::Pointer m_database;
     bool m_isHydrated = false;
-    /// What the file doesn't change when it's read.
-    QSet<QString> m_keysSetBeforeLoading;
+    /// When each value that the file holds was changed last, as m_fileChanges counts; all of them under the
+    /// null key.
+    QHash<QString, quint64> m_valueChanges;
+    /// Read from the file and not taken yet.
+    std::optional<News> m_news;
     Url m_currentURL;
     Changes m_rowChanges, m_fileChanges, m_bookmarkChanges, m_transcriptionChanges;
     bool m_needsFileNameUpdateUsingTitle = false;
@@ -678,7 +741,6 @@ private:
     std::atomic<bool> m_isSaveWaiting = false;
     std::atomic<bool> m_isMerging = false;
     std::atomic<bool> m_isEditionDisabled = false;
-    std::atomic<bool> m_isHydratingFromFile = false;
     std::atomic<bool> m_needsFileRepair = false;
     std::atomic<bool> m_hasAttemptedRepair = false;
     std::atomic<bool> m_isFileInfoDataUpdatePending = false;
@@ -695,9 +757,7 @@ bool Recording::change(T RecordingRow::*field, const T &value, const QString &ke
         isOther = m_row.*field != value;
         if (isOther) {
             m_row.*field = value;
-            markChanged(changed);
-            if (!m_isHydrated)
-                m_keysSetBeforeLoading.insert(key);
+            markChanged(changed, key);
         }
     }
     if (isOther)

@@ -1,27 +1,15 @@
-#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <algorithm>
 
 namespace {
-
-const QString bookmarksProperty = QStringLiteral("Bookmarks");
-const QString transcriptionProperty = QStringLiteral("Transcription");
-const QString elementsKey = QStringLiteral("TimestampsArray");
-
-KTNSPropertiesManager::Pointer store() {
-    static const bool isRegistered = (registerBookmarkClasses(), true);
-    Q_UNUSED(isRegistered);
-    return KTNSPropertiesManager::propertiesManagerWithFile(QStringLiteral("Bookmarks.archive"));
-}
 
 QSet<const Object *> objectsIn(const QVariantList &elements) {
     QSet<const Object *> objects;
@@ -51,12 +39,6 @@ Bookmark::Pointer movedTo(const Bookmark &bookmark, double position) {
 QString uidOf(const QVariant &element) {
     const auto bookmark = objectOf<Bookmark>(element);
     return bookmark ? bookmark->uid() : QString();
-}
-
-void removePictures(const BookmarkList::Pointer &bookmarks) {
-    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
-        if (!bookmark->imageFileName().isEmpty())
-            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
 }
 
 } // namespace
@@ -291,7 +273,7 @@ std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
     if (problem && problem.domain() != RecordingFileErrorDomain && !isNew)
         return {};
     problem = {};
-    list = bookmarksForFileNamed(fileName(), &problem);
+    list = withExtrasOf({}, [&](const QString &name) { return bookmarksForFileNamed(name, &problem); });
     if (problem)
         return {};
     *areInFile = !list;
@@ -351,62 +333,6 @@ void Recording::deleteAllBookmarks() {
 bool Recording::areBookmarksDirty() const {
     const std::lock_guard lock(monitor());
     return m_bookmarkChanges.areUnsaved();
-}
-
-BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &fileName, Error *error) {
-    if (fileName.isEmpty())
-        return nullptr;
-    const QVariant stored = store()->propertyWithName(bookmarksProperty, fileName, error);
-    return bookmarkListFromStoredObject(stored.toMap().value(elementsKey));
-}
-
-bool Recording::setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed) {
-    if (!bookmarks || bookmarks->isEmpty()) {
-        const auto former = bookmarksForFileNamed(forFileNamed);
-        if (!store()->deletePropertyWithName(bookmarksProperty, forFileNamed))
-            return false;
-        removePictures(former);
-        return true;
-    }
-    return !forFileNamed.isEmpty() &&
-           store()->setProperty(
-               QVariantMap{{elementsKey, variantOf(bookmarks->copy())}}, bookmarksProperty, forFileNamed);
-}
-
-bool Recording::deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures) {
-    if (fileName.isEmpty())
-        return true;
-    const auto bookmarks = deletePictures ? bookmarksForFileNamed(fileName) : nullptr;
-    if (!store()->deletePropertiesForFile(fileName))
-        return false;
-    removePictures(bookmarks);
-    return true;
-}
-
-void Recording::moveStoredBookmarks(const QString &fromFileNamed, const QString &toFileNamed) {
-    // A memo that lets go of its file leaves them with it.
-    if (toFileNamed.isEmpty())
-        return;
-    const auto manager = store();
-    for (const QString &property : {bookmarksProperty, transcriptionProperty}) {
-        const QVariant stored = manager->propertyWithName(property, fromFileNamed);
-        if (stored.isValid() && manager->setProperty(stored, property, toFileNamed))
-            manager->deletePropertyWithName(property, fromFileNamed);
-    }
-}
-
-bool Recording::storeTranscription(const SVTranscription &transcription, const QString &fileName) {
-    if (transcription.isNull())
-        return store()->deletePropertyWithName(transcriptionProperty, fileName);
-    return !fileName.isEmpty() &&
-           store()->setProperty(transcription.VTTString(), transcriptionProperty, fileName);
-}
-
-SVTranscription Recording::storedTranscription(const QString &fileName, Error *error) {
-    const QVariant stored =
-        fileName.isEmpty() ? QVariant() : store()->propertyWithName(transcriptionProperty, fileName, error);
-    return stored.isValid() ? SVTranscription::transcriptionForVTTString(stored.toString())
-                            : SVTranscription();
 }
 
 void Recording::upgradeDBAddingBookmarksText() {

@@ -6,6 +6,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
 #include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <QFileInfo>
@@ -24,7 +25,7 @@ Recording::Pointer Recording::copy() const {
     copy->m_row = m_row;
     copy->m_database = m_database;
     copy->m_isHydrated = m_isHydrated;
-    copy->m_keysSetBeforeLoading = m_keysSetBeforeLoading;
+    copy->m_valueChanges = m_valueChanges;
     copy->m_currentURL = m_currentURL;
     copy->m_rowChanges = m_rowChanges;
     copy->m_fileChanges = m_fileChanges;
@@ -92,9 +93,8 @@ bool Recording::commitSynchronously(bool synchronously) {
 bool Recording::isFileUnsaved() const {
     const std::lock_guard lock(monitor());
     const bool hasFile = m_currentURL || !m_row.fileName.isEmpty();
-    return hasFile &&
-           (m_fileChanges.areUnsaved() || m_transcriptionChanges.areUnsaved() ||
-               (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved()) || m_needsFileNameUpdateUsingTitle);
+    return hasFile && (m_fileChanges.areUnsaved() || m_transcriptionChanges.areUnsaved() ||
+                          m_bookmarkChanges.areUnsaved() || m_needsFileNameUpdateUsingTitle);
 }
 
 void Recording::saveFileWhenFree() {
@@ -130,6 +130,7 @@ bool Recording::commitRow(
             return true;
         database = m_database;
         row = m_row;
+        row.valuesBehind = valuesBehind();
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
         transcription = m_dirtyTranscription;
@@ -179,7 +180,7 @@ bool Recording::forceCommitToFile() {
     const SVTranscription transcription = this->transcription();
     {
         const std::lock_guard lock(monitor());
-        m_fileChanges.mark();
+        markChanged(File);
         m_bookmarkChanges.mark();
         if (!transcription.isNull() && !m_transcriptionChanges.areUnsaved()) {
             m_dirtyTranscription = transcription;
@@ -193,15 +194,27 @@ bool Recording::forceCommitToFile() {
 bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (!isFileUnsaved())
         return true;
+    followRename();
     const Url url = currentURL();
     if (!url)
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
+    // Those that were made before the file's were loaded belong beside them.
+    if (areBookmarksDirty())
+        hydrateBookmarks();
+    Error problem;
     Unsaved unsaved;
     bool isNotedOtherwise = false;
     {
         const std::lock_guard lock(monitor());
-        unsaved.fileName = m_row.fileName;
         unsaved.fileChanges = m_fileChanges.current();
+        if (!hasChangedSince(m_fileChanges.saved(), {})) {
+            unsaved.changedKeys.emplace();
+            for (const QString &key : infoKeys())
+                if (hasChangedSince(m_fileChanges.saved(), key))
+                    unsaved.changedKeys->insert(key);
+        }
+        if (!m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
+            problem = Error::cocoa(CocoaError::FileReadUnknown, url.path());
         if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
             unsaved.bookmarks = m_bookmarkElements;
         unsaved.bookmarkChanges = m_bookmarkChanges.current();
@@ -219,7 +232,6 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (!audioKeys().contains(key) && !unsaved.information.contains(key))
             unsaved.information.insert(key, nullValue());
 
-    Error problem;
     FileCoordinator coordinator(filePresenter());
     coordinator.write(
         url, 0, [&](const Url &place) { writeToFile(place, unsaved, &problem); }, &problem);
@@ -234,6 +246,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (unsaved.bookmarks && !m_bookmarkChanges.areUnsaved())
             m_row.movedBookmarks.clear();
     }
+    noteFileNumber();
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
     if (database() && !commitRow(&problem))
@@ -248,7 +261,21 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     };
     const std::optional<Date> dateBefore = modificationDate();
     const auto file = RecordingFile::recordingFileWithURL(url);
-    const bool isInformationSaved = file->saveMetadata(unsaved.information, error);
+    QVariantMap information = unsaved.information;
+    // What others have written since the memo read its file stays, and is read next.
+    if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore &&
+        file->loadMetadataAndReturnError().value(RecordingFileMetadataKeyUID) == uid())
+        for (const QString &key : unsaved.information.keys())
+            if (!unsaved.changedKeys->contains(key))
+                information.remove(key);
+    Error refusal;
+    bool isInformationSaved = file->saveMetadata(information, &refusal);
+    const bool isInformationInFile = isInformationSaved;
+    if (refusal.domain() == RecordingFileErrorDomain)
+        isInformationSaved = withExtrasOf(
+            unsaved.fileName, [&](const QString &name) { return storeInformation(infoDictionary(), name); });
+    if (!isInformationSaved)
+        fail(error, refusal);
     // Without its file, a memo has nothing to keep the rest in.
     if (!isInformationSaved && !KT_fileExistsAtURL(url))
         return;
@@ -258,7 +285,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         Error problem;
         areBookmarksSaved = areBookmarksInFile = file->saveBookmarks(*bookmarks, &problem);
         if (problem.domain() == RecordingFileErrorDomain)
-            areBookmarksSaved = setBookmarks(bookmarks, unsaved.fileName);
+            areBookmarksSaved = withExtrasOf(
+                unsaved.fileName, [&](const QString &name) { return setBookmarks(bookmarks, name); });
         if (!areBookmarksSaved)
             fail(error, problem);
     }
@@ -269,7 +297,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         Error problem;
         isTranscriptionSaved = file->saveTranscription(unsaved.transcription->mp4Subtitle(), &problem);
         if (problem.domain() == RecordingFileErrorDomain)
-            isTranscriptionSaved = storeTranscription(*unsaved.transcription, unsaved.fileName);
+            isTranscriptionSaved = withExtrasOf(unsaved.fileName,
+                [&](const QString &name) { return storeTranscription(*unsaved.transcription, name); });
         if (!isTranscriptionSaved)
             fail(error, problem);
     }
@@ -289,11 +318,19 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         if (!m_transcriptionChanges.areUnsaved())
             m_dirtyTranscription = {};
     }
-    m_row.isFileBehind = m_fileChanges.areUnsaved();
+    if (isInformationInFile)
+        m_row.fingerprint = 0;
     // What others have changed before is still to be read.
     if (dateBefore && m_row.fileModified == dateBefore)
         m_row.fileModified = dateAfter;
     markChanged(Row);
+}
+
+void Recording::noteFileNumber() {
+    const quint64 number = numberOfFile(currentURL());
+    const std::lock_guard lock(monitor());
+    if (number != 0 && std::exchange(m_row.fileNumber, number) != number)
+        markChanged(Row);
 }
 
 void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved) {
@@ -309,7 +346,8 @@ void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &uns
     }
     // The loaded bookmarks go on reading the pictures that the store had.
     if (areBookmarksInFile && !wereBookmarksInFile)
-        deleteAllBookmarksForFileNamed(unsaved.fileName, false);
+        withExtrasOf(unsaved.fileName,
+            [](const QString &name) { return deleteAllBookmarksForFileNamed(name, false); });
     for (const QString &picture : std::as_const(pictures))
         FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
 }
@@ -336,25 +374,52 @@ QList<FileRemoval> Recording::ownFiles() const {
 void Recording::followRename() {
     const Url url = currentURL();
     const auto list = recordingList();
-    if (!url || !list || !hasMemoFileGone(url))
+    const quint64 known = fileNumber();
+    const quint64 number = numberOfFile(url);
+    const bool isOwn = number != 0 && (known == 0 || number == known);
+    const bool wasThere = known != 0 || fileModificationDateWhenHydrated();
+    if (!url || !list || isOwn || !wasThere || (number == 0 && !hasMemoFileGone(url)))
         return;
     const Url folder = url.deletingLastPathComponent();
     const auto files = FileManager::defaultManager().filesInFolder(folder.path());
     for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
         const Url place = folder.appendingPathComponent(file.name);
-        if (!isMemoFileName(file.name) || list->recordingForURL(place) ||
-            RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError().value(
-                RecordingFileMetadataKeyUID) != uid())
+        // While there is a file of its name, only a renamed one is the memo's.
+        if ((number != 0 && file.number != known) || !isMemoFileName(file.name) ||
+            list->recordingForURL(place))
             continue;
-        setFileName(file.name, isCurrentURLUbiquitous());
+        if (!wasOwnFile(MemoFile(place)))
+            continue;
+        takeNewFileName(file.name, isCurrentURLUbiquitous());
         return;
     }
 }
 
+bool Recording::wasOwnFile(const MemoFile &file) const {
+    const auto isOwn = [this](const MemoFile &one) {
+        return one.uid.isEmpty() ? one.fingerprint != 0 && one.fingerprint == fingerprint()
+                                 : one.uid == uid();
+    };
+    const Url current = currentURL();
+    if (!current || current == file.url || !isOwn(file))
+        return false;
+    // Otherwise it's a copy; but another file may have got the name of a renamed one.
+    return hasMemoFileGone(current) || (file.number != 0 && file.number == fileNumber() &&
+                                           file.number != numberOfFile(current) && !isOwn(MemoFile(current)));
+}
+
+void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
+    const QString former = fileName();
+    setFileName(name, isUbiquitous);
+    if (fingerprint() && title() == titleForFileName(former))
+        change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
+}
+
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
     memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
-    cancelNotificationAndDue();
     setDeleted(true);
+    if (reminderDate() && recordingList())
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
     // One without a row may still have a file, which the next scan would take for a new memo.
     if (!database() && (!recordingList() || fileName().isEmpty())) {
         if (completion)
@@ -414,6 +479,7 @@ bool Recording::deleteRowAndFiles() {
     // What the trash gives back should be what the user last saw.
     if (isFileUnsaved())
         saveFile(hold);
+    storeWhatOnlyRowKnows();
     removeNotedFiles(files, database, recordingList(), this);
     setFileName({}, false);
     return true;

@@ -40,7 +40,7 @@ void Recording::presentedItemDidMove(const Url &url) {
     // Also when it has gone on from there: the next notice then finds the memo by this name.
     const QString folder = url.deletingLastPathComponent().path();
     if (folder == cloud.path() || folder == localReferenceURL().path()) {
-        setFileName(url.lastPathComponent(), folder == cloud.path());
+        takeNewFileName(url.lastPathComponent(), folder == cloud.path());
         return;
     }
     // Moved to a trash, out of the user's sight or away: the file stays where it is now.

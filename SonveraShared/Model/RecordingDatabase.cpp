@@ -33,15 +33,17 @@ constexpr const char *createCategories =
     "CREATE TABLE categories ( 'pk' INTEGER PRIMARY KEY, 'title' CHAR(32) );"
     "INSERT INTO categories (title) VALUES ('none');";
 constexpr const char *setVersion = "DELETE FROM version; INSERT INTO version (version) VALUES (111);";
-/// What the memos' files don't have yet, and what is still to be removed. Rows that other versions of the
-/// program know nothing of stand beside theirs.
+/// What the memos' files don't have yet, what is still to be removed, and how files are known again. Rows
+/// that other versions of the program know nothing of stand beside theirs.
 constexpr const char *createNotes =
     "CREATE TABLE IF NOT EXISTS filesBehind ( 'pk' INTEGER PRIMARY KEY, "
     "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
     "CREATE TABLE IF NOT EXISTS transcriptsBehind ( 'pk' INTEGER PRIMARY KEY, "
     "'transcription' VARCHAR, 'edits' BLOB );"
     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
-    "CHAR(80), 'usesTrash' INTEGER );";
+    "CHAR(80), 'usesTrash' INTEGER );"
+    "CREATE TABLE IF NOT EXISTS files ( 'pk' INTEGER PRIMARY KEY, 'number' INTEGER, "
+    "'fingerprint' INTEGER );";
 /// Memos of the oldest versions have no uid, also after later ones have upgraded their database.
 constexpr const char *fillUids =
     "UPDATE recordings SET uid=CASE WHEN ifnull(fileName,'')<>'' THEN fileName ELSE "
@@ -146,8 +148,10 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     memo.reminderDate = dateIn(row, column++);
     memo.reminderActive = integer() > 0;
     memo.lastPosition = real();
-    memo.isFileBehind = integer() > 0;
+    memo.valuesBehind = quint32(integer());
     memo.isNameBehind = integer() > 0;
+    memo.fileNumber = quint64(integer());
+    memo.fingerprint = quint64(integer());
     memo.unsavedTranscription = textIn(row, column++);
     if (const QByteArray edits = dataIn(row, column++); !edits.isEmpty()) {
         const QVariantMap all = PropertyList::read(edits).toMap();
@@ -318,9 +322,9 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
     static const QByteArray select =
         "SELECT r.pk,uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,downloaded,star,tags,"
         "ubiquitous,volume,volumeBoostPosition,sourceFileDescriptions,fileModified,transcriptionType,"
-        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind,t.transcription,edits "
-        "FROM recordings r LEFT JOIN filesBehind f ON f.pk=r.pk LEFT JOIN transcriptsBehind t ON t.pk=r.pk "
-        "ORDER BY ";
+        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind,number,fingerprint,"
+        "t.transcription,edits FROM recordings r LEFT JOIN filesBehind b ON b.pk=r.pk "
+        "LEFT JOIN files f ON f.pk=r.pk LEFT JOIN transcriptsBehind t ON t.pk=r.pk ORDER BY ";
     static const QByteArray byTitle = select + "title ASC", byDate = select + "date DESC";
     const std::lock_guard lock(m_mutex);
     QList<RecordingRow> rows;
@@ -344,9 +348,9 @@ int RecordingDatabase::Connection::insert(RecordingRow &row) {
 
 int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
     const int result =
-        row.isFileBehind || row.isNameBehind
+        row.valuesBehind || row.isNameBehind
             ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
-                  row.primaryKey, row.isFileBehind, row.isNameBehind)
+                  row.primaryKey, row.valuesBehind, row.isNameBehind)
             : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
     if (result != SQLITE_DONE)
         return result;
@@ -374,7 +378,11 @@ int RecordingDatabase::Connection::update(
         row.lastPosition, transcription, bookmarksText, row.primaryKey);
     if (result != SQLITE_DONE)
         return result;
-    return sqlite3_changes(handle()) == 0 ? SQLITE_NOTFOUND : noteWhatFileLacks(row);
+    if (sqlite3_changes(handle()) == 0)
+        return SQLITE_NOTFOUND;
+    result = run("INSERT OR REPLACE INTO files (pk,number,fingerprint) VALUES(?,?,?)", {}, row.primaryKey,
+        row.fileNumber, row.fingerprint);
+    return result == SQLITE_DONE ? noteWhatFileLacks(row) : result;
 }
 
 int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {
@@ -444,10 +452,10 @@ bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &f
     return change(
         [&](Connection &connection) {
             int result = connection.run("DELETE FROM recordings WHERE pk=?", {}, primaryKey);
-            if (result == SQLITE_DONE)
-                result = connection.run("DELETE FROM filesBehind WHERE pk=?", {}, primaryKey);
-            if (result == SQLITE_DONE)
-                result = connection.run("DELETE FROM transcriptsBehind WHERE pk=?", {}, primaryKey);
+            for (const char *statement : {"DELETE FROM filesBehind WHERE pk=?",
+                     "DELETE FROM files WHERE pk=?", "DELETE FROM transcriptsBehind WHERE pk=?"})
+                if (result == SQLITE_DONE)
+                    result = connection.run(statement, {}, primaryKey);
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to delete from database with message '%s'.", error);
@@ -457,7 +465,9 @@ bool RecordingDatabase::removeUnusedRows(Error *error) {
     const std::lock_guard lock(m_mutex);
     const int result = m_connection->transact([&] {
         const int removed =
-            m_connection->run("DELETE FROM recordings WHERE playTime IS NULL AND ifnull(fileName,'')=''", {});
+            m_connection->run("DELETE FROM recordings WHERE ifnull(fileName,'')='' AND (playTime IS NULL OR "
+                              "(sourceFileDescriptions IS NULL AND uid IN (SELECT uid FROM removals)))",
+                {});
         return removed == SQLITE_DONE
                    ? m_connection->run(
                          "DELETE FROM filesBehind WHERE pk NOT IN (SELECT pk FROM recordings)", {})

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 
@@ -26,62 +27,38 @@ bool Recording::isHydrated() const {
 void Recording::hydrate() const {
     if (isHydrated() || !currentURL())
         return;
-    if (MainLoop::shared().isMainThread()) {
-        if (!loading().m_isLoadingQueued.exchange(true))
-            fileOperationQueue()->async([self = sharedFrom(this)] {
-                self->hydrate();
-                self->loading().m_isLoadingQueued = false;
-            });
-        return;
-    }
-    // Whoever comes second waits for the values, unless it's the loading itself that asks.
-    const std::lock_guard lock(m_loadingLock);
-    if (!isHydrated() && !m_isHydratingFromFile)
-        loading().hydrateFromCurrentURLAndReturnError();
+    if (!MainLoop::shared().isMainThread())
+        loading().load(false);
+    else if (!loading().m_isLoadingQueued.exchange(true))
+        fileOperationQueue()->async([self = sharedFrom(this)] {
+            self->hydrate();
+            self->loading().m_isLoadingQueued = false;
+        });
 }
 
-bool Recording::forceHydrateFromFile(Error *error) {
-    {
-        const std::lock_guard lock(monitor());
-        m_fileChanges.wereSaved(m_fileChanges.current());
-        m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
-        m_transcriptionChanges.wereSaved(m_transcriptionChanges.current());
-        m_dirtyTranscription = {};
-        m_row.transcriptionEdits.clear();
-        m_row.bookmarkEdits.clear();
-        m_row.movedBookmarks.clear();
-        m_keysSetBeforeLoading.clear();
-        m_row.isFileBehind = false;
-    }
-    return hydrateFromCurrentURLAndReturnError(error);
-}
-
-bool Recording::hydrateFromCurrentURLAndReturnError(Error *error) {
+bool Recording::load(bool anew, Error *error) {
     const KTThrottledSpan throttled;
+    const auto download = createAndSetDownloadProgressIfNeeded();
+    Error problem;
+    std::optional<QVariantMap> dictionary;
+    RecordingRow former;
     {
-        const std::lock_guard loadingLock(m_loadingLock);
-        m_isHydratingFromFile = true;
-        // Nobody saves what is about to change. A file that is being recorded into can be read all the same.
-        const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
-        const auto download = createAndSetDownloadProgressIfNeeded();
-        Error problem;
-        const Url url = currentURL();
-        const QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, &problem);
-        if (download)
-            download->setProgressFinishedWithError(problem);
-        if (dictionary.isEmpty())
-            noteUnreadableFile(url);
-        else
-            takeFromFile(dictionary);
-        // The file counts all segments that it names, also those that aren't the memo's. A memo that only
-        // stands for another version of a file is as long as that one says.
-        if (!dictionary.isEmpty() && recordingList() &&
-            value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
-            recalculateFileInfoData();
-        m_isHydratingFromFile = false;
-        if (dictionary.isEmpty())
-            return fail(error, problem);
+        // Whoever comes second waits for the values, but not for those who are told of them.
+        const std::lock_guard loading(m_loadingLock);
+        if (!anew)
+            takeNews();
+        if (anew || !isHydrated())
+            dictionary = readNews(&problem);
+        const std::lock_guard lock(monitor());
+        former = m_row;
     }
+    if (download)
+        download->setProgressFinishedWithError(problem);
+    if (!dictionary)
+        return true;
+    if (dictionary->isEmpty())
+        return fail(error, problem);
+    announceNews(*dictionary, former);
     KTApplicationUtils::throttleCPUIfNeeded();
     loadBookmarksAndTranscriptionAnew();
     return true;
@@ -118,36 +95,62 @@ QVariantList Recording::withOwnName(const QVariantList &descriptions) const {
     return renamed;
 }
 
-void Recording::takeFromFile(const QVariantMap &dictionary) {
-    QVariantMap news = dictionary;
-    if (isList(news.value(editListKey)))
-        news.insert(editListKey, withOwnName(news.value(editListKey).toList()));
+QVariantMap Recording::readNews(Error *error) {
+    // Nobody saves meanwhile. A file that is being recorded into can be read all the same.
+    const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    quint64 savedChanges = 0;
+    {
+        const std::lock_guard lock(monitor());
+        savedChanges = m_fileChanges.saved();
+    }
+    const Url url = currentURL();
+    const quint64 number = numberOfFile(url);
+    QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, error);
+    if (dictionary.isEmpty()) {
+        noteUnreadableFile(url);
+        return dictionary;
+    }
     // A memo's file says all of it: what it lacks was taken away on another device.
     if (dictionary.contains(RecordingFileMetadataKeyUID))
         for (const QString &key : {tagsKey, reminderDateKey, editListKey})
-            if (!news.contains(key))
-                news.insert(key, nullValue());
-    {
-        const std::lock_guard lock(monitor());
-        // What the user has changed and the file doesn't have yet stays, and is saved next.
-        if (m_isHydrated && m_fileChanges.areUnsaved())
-            for (const QString &key : infoKeys())
-                if (!audioKeys().contains(key))
-                    news.remove(key);
-        for (const QString &key : std::as_const(m_keysSetBeforeLoading))
-            if (!audioKeys().contains(key))
-                news.remove(key);
-        m_keysSetBeforeLoading.clear();
-        const QVariant date = dictionary.value(RecordingFileAudioPropertyKeyFileModificationDate);
-        if (isDate(date))
-            m_row.fileModified = date.value<Date>();
-    }
-    setRecordingInfoFromDictionary(news, true, true);
+            if (!dictionary.contains(key))
+                dictionary.insert(key, nullValue());
+    QVariantMap values = dictionary;
+    if (isList(values.value(editListKey)))
+        values.insert(editListKey, withOwnName(values.value(editListKey).toList()));
+    News news = checkedNews(values);
+    news.savedChanges = savedChanges;
+    news.fileNumber = number;
+    const std::lock_guard lock(monitor());
+    m_news = news;
+    return dictionary;
+}
+
+void Recording::takeNews() {
+    const std::lock_guard lock(monitor());
+    if (const auto news = std::exchange(m_news, {}))
+        take(*news);
+}
+
+void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &former) {
+    const QStringList keys = dictionary.keys();
+    willChangeValueForKeys(keys);
+    takeNews();
+    didChangeValueForKeys(keys);
+    rowDidChange(former, keys);
+    // The file counts all segments that it names, also those that aren't the memo's. A memo that only stands
+    // for another version of a file is as long as that one says.
+    if (recordingList() &&
+        value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
+        recalculateFileInfoData();
     // Files of old versions don't say that a reminder that lies ahead is active.
-    const QVariant reminder = news.value(reminderDateKey);
+    const QVariant reminder = dictionary.value(reminderDateKey);
     if (isDate(reminder) && reminder.value<Date>().secondsSinceNow() > 0 &&
-        !news.value(reminderActiveKey).toBool()) {
-        markAllDirty();
+        !dictionary.value(reminderActiveKey).toBool()) {
+        {
+            const std::lock_guard lock(monitor());
+            markChanged(Row | File, reminderActiveKey);
+        }
         fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
     }
 }
@@ -160,8 +163,8 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
         isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
         m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
     }
-    if (!areBookmarksUnsaved)
-        hydrateBookmarks();
+    // Those that were made before are kept beside the file's.
+    hydrateBookmarks();
     KTApplicationUtils::throttleCPUIfNeeded();
     if (isTranscriptionUnsaved)
         return;

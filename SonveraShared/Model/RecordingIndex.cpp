@@ -8,7 +8,16 @@ QString keyForName(const QString &name) {
 
 } // namespace
 
+RecordingIndex::Entry RecordingIndex::entryOf(const Recording::Pointer &recording) {
+    Entry entry{recording, recording->uid(), {}, recording->fingerprint()};
+    for (const QString &name : recording->usedFileNames())
+        entry.names.append(keyForName(name));
+    return entry;
+}
+
 void RecordingIndex::insertKeys(const Entry &entry) {
+    if (entry.fingerprint)
+        m_byFingerprint.insert(entry.fingerprint, entry.recording.get());
     if (!entry.uid.isEmpty())
         m_byUid.insert(entry.uid, entry.recording.get());
     for (const QString &name : entry.names)
@@ -16,6 +25,7 @@ void RecordingIndex::insertKeys(const Entry &entry) {
 }
 
 void RecordingIndex::removeKeys(const Entry &entry) {
+    m_byFingerprint.remove(entry.fingerprint, entry.recording.get());
     m_byUid.remove(entry.uid, entry.recording.get());
     for (const QString &name : entry.names)
         m_byName.remove(name, entry.recording.get());
@@ -26,14 +36,12 @@ bool RecordingIndex::add(const Recording::Pointer &recording, Recording::Pointer
     if (m_entries.contains(recording.get()))
         return false;
     // Read in here, so that the latest change is what stays; a memo's monitor may be taken under this lock.
-    Entry entry{recording, recording->uid(), {}};
+    const Entry entry = entryOf(recording);
     if (const Recording *other = entry.uid.isEmpty() ? nullptr : m_byUid.value(entry.uid)) {
         if (taken)
             *taken = m_entries.value(other).recording;
         return false;
     }
-    for (const QString &name : recording->usedFileNames())
-        entry.names.append(keyForName(name));
     insertKeys(entry);
     m_entries.insert(recording.get(), entry);
     return true;
@@ -56,10 +64,7 @@ void RecordingIndex::update(const Recording &recording) {
     if (entry == m_entries.end())
         return;
     removeKeys(*entry);
-    entry->uid = recording.uid();
-    entry->names.clear();
-    for (const QString &name : recording.usedFileNames())
-        entry->names.append(keyForName(name));
+    *entry = entryOf(entry->recording);
     insertKeys(*entry);
 }
 
@@ -82,6 +87,14 @@ Recording::Pointer RecordingIndex::recordingForUid(const QString &uid) const {
         return nullptr;
     const std::lock_guard lock(m_mutex);
     return m_entries.value(m_byUid.value(uid)).recording;
+}
+
+QList<Recording::Pointer> RecordingIndex::recordingsForFingerprint(quint64 fingerprint) const {
+    const std::lock_guard lock(m_mutex);
+    QList<Recording::Pointer> recordings;
+    for (const Recording *recording : m_byFingerprint.values(fingerprint))
+        recordings.append(m_entries.value(recording).recording);
+    return recordings;
 }
 
 QList<Recording::Pointer> RecordingIndex::recordingsForFileName(const QString &name) const {

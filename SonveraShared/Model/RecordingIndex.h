@@ -4,8 +4,8 @@
 
 #include <QHash>
 
-/// Who belongs to a memo list, found by uid and by the names of files. Any thread may ask; every answer is
-/// right at its moment.
+/// Who belongs to a memo list, found by uid and by what is known of files. Any thread may ask; every answer
+/// is right at its moment.
 class RecordingIndex {
 public:
     /// False when it's there already, or when another memo has its uid; `taken` is that one.
@@ -20,6 +20,8 @@ public:
     QList<Recording::Pointer> recordings() const;
     /// Null for an unknown or empty uid.
     Recording::Pointer recordingForUid(const QString &uid) const;
+    /// Those whose files, which don't name their memos, had this content.
+    QList<Recording::Pointer> recordingsForFingerprint(quint64 fingerprint) const;
     /// All that use a file of this name, in either Unicode form, wherever it lies.
     QList<Recording::Pointer> recordingsForFileName(const QString &name) const;
 
@@ -28,12 +30,15 @@ private:
         Recording::Pointer recording;
         QString uid;
         QStringList names;
+        quint64 fingerprint = 0;
     };
     // With the mutex held.
+    static Entry entryOf(const Recording::Pointer &recording);
     void insertKeys(const Entry &entry);
     void removeKeys(const Entry &entry);
 
     mutable std::mutex m_mutex;
     QHash<const Recording *, Entry> m_entries;
     QMultiHash<QString, const Recording *> m_byUid, m_byName;
+    QMultiHash<quint64, const Recording *> m_byFingerprint;
 };

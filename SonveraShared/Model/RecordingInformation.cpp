@@ -3,6 +3,7 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
@@ -14,6 +15,7 @@ namespace {
 const QString uidKey = RecordingFileMetadataKeyUID;
 const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
 const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
+const QString fingerprintKey = QStringLiteral("fingerprint");
 const QString sourceFileDescriptionsKey = QStringLiteral("sourceFileDescriptions");
 
 // Values of another kind change nothing. The null marker stands for a value that was taken away.
@@ -126,68 +128,91 @@ bool Recording::mayBeSegment(const Url &url) const {
            !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(uidKey);
 }
 
-void Recording::setRecordingInfoFromDictionary(
-    const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting) {
-    const auto list = recordingList();
-    std::optional<QVariantList> editList;
+Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
+    News news{dictionary};
+    news.fingerprint = dictionary.value(fingerprintKey).toULongLong();
     if (const QVariant stored = dictionary.value(sourceFileDescriptionsKey);
         isList(stored) || isNullValue(stored)) {
-        editList = checkedSourceFileDescriptions(stored).value_or(QVariantList());
-        editList->removeIf([&](const QVariant &description) {
+        news.editList = checkedSourceFileDescriptions(stored).value_or(QVariantList());
+        news.editList->removeIf([&](const QVariant &description) {
             return !mayBeSegment(
                 description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>());
         });
     }
-    // Two files with one uid are two memos.
-    QString uid;
-    take(dictionary.value(uidKey), uid);
-    const auto namesake = list ? list->recordingForUid(uid) : nullptr;
-    const bool isUidTaken = namesake && namesake.get() != this;
-    RecordingRow former;
+    const auto list = recordingList();
+    const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;
+    news.isUidTaken = namesake && namesake.get() != this;
+    return news;
+}
 
+void Recording::setRecordingInfoFromDictionary(
+    const QVariantMap &dictionary, bool withKVO, bool defaultDirtyAfterSetting) {
+    const News news = checkedNews(dictionary);
+    const QStringList keys = dictionary.keys();
+    RecordingRow former;
     if (withKVO)
-        willChangeValueForKeys(dictionary.keys());
+        willChangeValueForKeys(keys);
     {
         const std::lock_guard lock(monitor());
         former = m_row;
-        m_isHydrated = true;
-        const auto valueFor = [&](const QString &key) { return dictionary.value(key); };
-        take(valueFor(titleKey), m_row.title);
-        if (!uid.isEmpty() && !isUidTaken)
-            m_row.uid = uid;
-        take(valueFor(dateKey), m_row.date);
-        take(valueFor(downloadedKey), m_row.downloaded);
-        take(valueFor(volumeKey), m_row.volume);
-        take(valueFor(volumeBoostPositionKey), m_row.volumeBoostPosition);
-        take(valueFor(starKey), m_row.star);
-        takeTags(valueFor(tagsKey), m_row.tags);
-        if (editList)
-            m_row.sourceFileDescriptions = *editList;
-        take(valueFor(reminderDateKey), m_row.reminderDate);
-        if (dictionary.contains(reminderDateKey))
-            m_row.reminderActive = m_row.reminderDate && (m_row.reminderDate->secondsSinceNow() > 0 ||
-                                                             valueFor(reminderActiveKey).toBool());
-        take(valueFor(sampleRateKey), m_row.sampleRate);
-        take(valueFor(numberOfChannelsKey), m_row.numberOfChannels);
-        take(valueFor(durationKey), m_row.duration);
-        take(valueFor(fileSizeKey), m_row.fileSize);
-        take(valueFor(transcriptionTypeKey), m_row.transcriptionType);
+        take(news);
         if (defaultDirtyAfterSetting)
             markChanged(Row);
-        if (isUidTaken)
-            markChanged(Row | File);
     }
     if (withKVO)
-        didChangeValueForKeys(dictionary.keys());
+        didChangeValueForKeys(keys);
+    rowDidChange(former, keys);
+}
 
+void Recording::take(const News &news) {
+    QVariantMap values = news.values;
+    if (news.savedChanges) {
+        for (const QString &key : infoKeys())
+            if (!audioKeys().contains(key) && hasChangedSince(*news.savedChanges, key))
+                values.remove(key);
+        // The date would wake a reminder that was dismissed.
+        if (hasChangedSince(*news.savedChanges, reminderActiveKey))
+            values.remove(reminderDateKey);
+        ::take(values.value(RecordingFileAudioPropertyKeyFileModificationDate), m_row.fileModified);
+        m_row.fileNumber = news.fileNumber;
+        m_row.fingerprint = news.fingerprint;
+        markChanged(Row);
+    }
+    m_isHydrated = true;
+    const auto takeValue = [&](const QString &key, auto &field) { ::take(values.value(key), field); };
+    takeValue(titleKey, m_row.title);
+    if (const QString uid = values.value(uidKey).toString(); !uid.isEmpty() && !news.isUidTaken)
+        m_row.uid = uid;
+    takeValue(dateKey, m_row.date);
+    takeValue(downloadedKey, m_row.downloaded);
+    takeValue(volumeKey, m_row.volume);
+    takeValue(volumeBoostPositionKey, m_row.volumeBoostPosition);
+    takeValue(starKey, m_row.star);
+    takeTags(values.value(tagsKey), m_row.tags);
+    if (news.editList && values.contains(sourceFileDescriptionsKey))
+        m_row.sourceFileDescriptions = *news.editList;
+    takeValue(reminderDateKey, m_row.reminderDate);
+    if (values.contains(reminderDateKey))
+        m_row.reminderActive = m_row.reminderDate && (m_row.reminderDate->secondsSinceNow() > 0 ||
+                                                         values.value(reminderActiveKey).toBool());
+    takeValue(sampleRateKey, m_row.sampleRate);
+    takeValue(numberOfChannelsKey, m_row.numberOfChannels);
+    takeValue(durationKey, m_row.duration);
+    takeValue(fileSizeKey, m_row.fileSize);
+    takeValue(transcriptionTypeKey, m_row.transcriptionType);
+    if (news.isUidTaken)
+        markChanged(Row | File, uidKey);
+}
+
+void Recording::rowDidChange(const RecordingRow &former, const QStringList &keys) {
     identityDidChange();
     for (const QString &key : {titleKey, dateKey, starKey, reminderDateKey, durationKey})
-        if (dictionary.contains(key))
+        if (keys.contains(key))
             orderDidChange(key);
     // A memo that only stands for a file, outside the list, must not touch the reminder of the real one.
     const auto isSame = [&](auto... fields) { return ((value(fields) == former.*fields) && ...); };
     using R = RecordingRow;
-    if (!list || isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
+    if (!recordingList() || isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
         return;
     if (former.reminderDate)
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(former.uid);
@@ -215,14 +240,20 @@ QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Erro
     coordinator.read(
         url, 0,
         [&](const Url &place) {
-            const QVariantMap metadata =
+            QVariantMap metadata =
                 RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError(&problem);
+            const quint64 fingerprint = metadata.contains(uidKey) ? 0 : fingerprintOfFile(place);
+            // Some formats have no room for it.
+            if (problem.domain() == RecordingFileErrorDomain && url == currentURL())
+                metadata = withExtrasOf({}, storedInformation);
             const QVariantMap file =
                 fileInfoDictionaryFromURL(place, metadata.value(sourceFileDescriptionsKey).toList());
             if (!file.contains(durationKey))
                 return;
             dictionary = metadata;
             dictionary.insert(file);
+            if (fingerprint)
+                dictionary.insert(fingerprintKey, fingerprint);
         },
         &reading);
     if (dictionary.isEmpty())

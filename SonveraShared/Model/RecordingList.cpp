@@ -315,10 +315,18 @@ void RecordingList::moveToItsPlace(const Recording::Pointer &recording) {
 
 void RecordingList::eraseAndRemoveRecording(
     const Recording::Pointer &recording, const ErasureCompletion &completion) {
+    {
+        const std::lock_guard lock(monitor());
+        m_deletedRecordings.insert(recording);
+    }
     removeRecording(recording);
     recording->deleteFromDatabase([self = sharedFrom(this), recording, completion] {
         if (!recording->isDeleted())
             self->addRecording(recording);
+        {
+            const std::lock_guard lock(self->monitor());
+            self->m_deletedRecordings.remove(recording);
+        }
         if (completion)
             MainLoop::shared().post([recording, completion] {
                 completion(recording->isDeleted() ? QList<Recording::Pointer>() : QList{recording});

@@ -84,7 +84,8 @@ public:
 
     // Import. Both answer null when nothing was added; the file then is where it was. The memo's values are
     // still being read when it's returned.
-    Recording::Pointer addRecordingFromURL(const Url &url);
+    /// `trashed` is the file in the trash that this one is a copy of; what was kept with it comes back, too.
+    Recording::Pointer addRecordingFromURL(const Url &url, const Url &trashed = {});
     Recording::Pointer addRecordingFromLocalFileName(const QString &fileName);
     /// False, and the memo is deleted without its file, when another one has its file.
     bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);
@@ -156,8 +157,10 @@ private:
     /// there.
     QSet<const Recording *> updateAndAddRecordings(bool inCloud);
     void updateRecording(const Recording::Pointer &recording, const FolderFile &file, bool isInCloud);
-    /// First those that were renamed, and those that say which of the others are parts of them.
     void takeInFiles(const QList<Url> &urls);
+    /// Gives renamed files back to their memos, and answers the others.
+    QList<MemoFile> followRenames(QList<Url> urls);
+    void importFiles(QList<MemoFile> files);
     void removeMissingAndSentRecordings(const QSet<const Recording *> &present);
     /// Whether the cloud's folder is there. Makes it for the first memo.
     bool prepareCloudFolder();
@@ -173,6 +176,10 @@ private:
     KTNSProgress::Pointer startSynchronizing(const std::shared_ptr<DispatchQueue> &queue,
         const std::function<void(const KTNSProgress::Pointer &)> &work,
         KTNSProgress::Pointer *running = nullptr);
+    /// Of a memo that was deleted with several files.
+    void bringBackSegments(const Recording::Pointer &recording, const Url &trashed);
+    /// Whether its memo has left the list, and the file is about to go.
+    bool isBeingDeleted(const Url &url) const;
     /// Reads the new memo's file, and saves what it says.
     void readImportedFile(const Recording::Pointer &recording);
     void settingsChanged();
@@ -190,5 +197,7 @@ private:
     KTNSProgress::Pointer m_updateAndAddRecordingsProgress, m_cloudProgress;
     /// By their paths: files that are being imported.
     QSet<QString> m_importedPaths;
+    /// Out of the list already.
+    QSet<Recording::Pointer> m_deletedRecordings;
     QString m_searchableIndexName;
 };

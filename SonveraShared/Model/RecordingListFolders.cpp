@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -68,27 +68,40 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
             folder ? folder.path() : QStringLiteral("the cloud"), error.localizedDescription());
         return present;
     }
-    QList<Url> found;
+    QList<std::pair<Recording::Pointer, FolderFile>> known;
+    QList<Url> unknown;
     for (const FolderFile &file : *files) {
         if (!isMemoFileName(file.name))
             continue;
         const auto recording = recordingForFileName(file.name);
         const bool isItsOwn = recording && isSameName(recording->fileName(), file.name);
-        if (isItsOwn && recording->isCurrentURLUbiquitous() == inCloud) {
-            present.insert(recording.get());
-            updateRecording(recording, file, inCloud);
-        } else if (!recording || isItsOwn) {
-            found.append(folder.appendingPathComponent(file.name));
-        }
+        if (isItsOwn && recording->isCurrentURLUbiquitous() == inCloud)
+            known.append({recording, file});
+        else if (!recording || isItsOwn)
+            unknown.append(folder.appendingPathComponent(file.name));
         KTApplicationUtils::throttleCPUIfNeeded();
     }
-    takeInFiles(found);
+    // First, since another file may have got the name of a renamed one. And what has changed tells which of
+    // the new files are parts of it.
+    const QList<MemoFile> found = followRenames(unknown);
+    for (const auto &[recording, file] : std::as_const(known)) {
+        if (!isSameName(recording->fileName(), file.name))
+            continue;
+        present.insert(recording.get());
+        updateRecording(recording, file, inCloud);
+        KTApplicationUtils::throttleCPUIfNeeded();
+    }
+    importFiles(found);
     return present;
 }
 
 void RecordingList::updateRecording(
     const Recording::Pointer &recording, const FolderFile &file, bool isInCloud) {
-    recording->hydrateFromCurrentURLIfNeededForFileModificationDate(file.modificationDate);
+    // A file may have got another one's name, and both be of the same time. Some folders that are reached
+    // through a network number their files anew each time.
+    const bool isOther = !isInCloud && recording->fileNumber() != 0 && recording->fileNumber() != file.number;
+    recording->hydrateFromCurrentURLIfNeededForFileModificationDate(
+        isOther ? std::nullopt : std::optional(file.modificationDate));
     // Not while somebody records into it or works on it.
     if (isInCloud || !m_useiCloud || recording->totalProgress() ||
         recording->containsSourceFileDescriptions() || !recording->fileLock()->takeIfFree() ||
@@ -99,35 +112,49 @@ void RecordingList::updateRecording(
 }
 
 void RecordingList::takeInFiles(const QList<Url> &urls) {
-    struct Found {
-        Url url;
-        QString uid;
-    };
-    QList<Found> files;
-    for (const Url &url : urls) {
-        files.append({url, RecordingFile::recordingFileWithURL(url)
-                               ->loadMetadataAndReturnError()
-                               .value(RecordingFileMetadataKeyUID)
-                               .toString()});
+    importFiles(followRenames(urls));
+}
+
+QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
+    QList<MemoFile> unknown;
+    for (qsizetype index = 0; index < urls.size(); ++index) {
+        const MemoFile file(urls[index]);
+        auto candidates = file.uid.isEmpty() ? m_index.recordingsForFingerprint(file.fingerprint)
+                                             : QList{recordingForUid(file.uid)};
+        // Of several equal files, each is its own memo's.
+        std::stable_partition(candidates.begin(), candidates.end(),
+            [&](const auto &recording) { return recording && recording->fileNumber() == file.number; });
+        const auto owner = std::find_if(candidates.begin(), candidates.end(),
+            [&](const auto &recording) { return recording && recording->wasOwnFile(file); });
+        if (recordingForURL(file.url) || owner == candidates.end()) {
+            unknown.append(file);
+            continue;
+        }
+        const auto &recording = *owner;
+        Recording::memosLogger()->info(
+            "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
+        // Whatever has its former name belongs to nobody yet.
+        if (const Url former = recording->currentURL(); KT_fileExistsAtURL(former))
+            urls.append(former);
+        recording->takeNewFileName(file.url.lastPathComponent(),
+            file.url.deletingLastPathComponent() == Recording::ubiquitousReferenceURL());
+        // It may say more than the row, be it only how long its sound is.
+        recording->hydrateFromCurrentURLIfNeededForFileModificationDate({});
+        recording->commitSynchronously(false);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
-    std::stable_partition(files.begin(), files.end(), [](const Found &file) { return !file.uid.isEmpty(); });
-    for (const Found &file : std::as_const(files)) {
-        const auto recording = recordingForUid(file.uid);
+    return unknown;
+}
+
+void RecordingList::importFiles(QList<MemoFile> files) {
+    // Memos tell which of the others are parts of them.
+    std::stable_partition(
+        files.begin(), files.end(), [](const MemoFile &file) { return !file.uid.isEmpty(); });
+    for (const MemoFile &file : std::as_const(files)) {
         if (recordingForURL(file.url))
             continue;
-        if (recording && recording->currentURL() && hasMemoFileGone(recording->currentURL())) {
-            Recording::memosLogger()->info(
-                "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
-            recording->setFileName(file.url.lastPathComponent(),
-                file.url.deletingLastPathComponent() == Recording::ubiquitousReferenceURL());
-            // It may say more than the row, be it only how long its sound is.
-            recording->hydrateFromCurrentURLIfNeededForFileModificationDate({});
-            recording->commitSynchronously(false);
-        } else {
-            Recording::memosLogger()->debug("Found new memo: %@", file.url.toString());
-            addRecordingFromURL(file.url);
-        }
+        Recording::memosLogger()->debug("Found new memo: %@", file.url.toString());
+        addRecordingFromURL(file.url);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
 }

@@ -1,10 +1,13 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
@@ -13,14 +16,8 @@
 
 namespace {
 
-/// Puts the file into the recordings folder, under a name that is free. Null on failure; the file then is
-/// where it was.
-Url moveIntoRecordingsFolder(const Url &url, const RecordingList::Pointer &list) {
-    const ReservedFileName name = Recording::reserveUniqueFileName(
-        url.pathExtension(), Paths::deletingPathExtension(url.lastPathComponent()));
-    if (!name)
-        return {};
-    const Url destination = Recording::localReferenceURL().appendingPathComponent(*name);
+/// A failed one leaves the file where it was.
+bool moveFile(const Url &url, const Url &destination, const RecordingList::Pointer &list) {
     FileCoordinator coordinator(list);
     bool hasMoved = false;
     Error error;
@@ -34,47 +31,79 @@ Url moveIntoRecordingsFolder(const Url &url, const RecordingList::Pointer &list)
     if (!hasMoved)
         Recording::memosLogger()->error(
             "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
-    return hasMoved ? destination : Url();
+    return hasMoved;
+}
+
+ReservedFileName reserveNameFor(const Url &url) {
+    return Recording::reserveUniqueFileName(
+        url.pathExtension(), Paths::deletingPathExtension(url.lastPathComponent()));
 }
 
 } // namespace
 
-Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL) {
+bool RecordingList::isBeingDeleted(const Url &url) const {
+    QSet<Recording::Pointer> deleted;
+    {
+        const std::lock_guard lock(monitor());
+        deleted = m_deletedRecordings;
+    }
+    return std::any_of(
+        deleted.begin(), deleted.end(), [&](const auto &recording) { return recording->containsURL(url); });
+}
+
+Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const Url &trashed) {
     const bool isInCloud = KT_isUbiquitous(givenURL);
     const QVariantMap attributes = KT_attributesOfItemAtURL(givenURL);
     if (attributes.value(FileAttribute::type) != FileAttribute::typeRegular || isInTrash(givenURL) ||
         (isInCloud && !m_useiCloud))
         return nullptr;
-    const QString path = givenURL.path();
-    {
+    // Nobody else takes in the file meanwhile, neither here nor where it goes.
+    QStringList paths;
+    const auto claim = [&](const Url &place) {
         const std::lock_guard lock(monitor());
-        if (m_importedPaths.contains(path))
-            return nullptr;
-        m_importedPaths.insert(path);
-    }
+        if (m_importedPaths.contains(place.path()))
+            return false;
+        m_importedPaths.insert(place.path());
+        paths.append(place.path());
+        return true;
+    };
     const auto imported = qScopeGuard([&] {
         const std::lock_guard lock(monitor());
-        m_importedPaths.remove(path);
+        for (const QString &path : std::as_const(paths))
+            m_importedPaths.remove(path);
     });
-    if (recordingForURL(givenURL))
+    if (!claim(givenURL))
+        return nullptr;
+    // It may have gone with its memo since it was found.
+    if (recordingForURL(givenURL) || isBeingDeleted(givenURL) || !KT_fileExistsAtURL(givenURL))
         return nullptr;
     Url url = givenURL;
     const bool isInFolder =
         url.deletingLastPathComponent().path() ==
         (isInCloud ? Recording::ubiquitousReferenceURL() : Recording::localReferenceURL()).path();
     // Memos are known by the names of their files, wherever these lie.
-    if (!isInFolder || recordingForFileName(url.lastPathComponent()))
-        url = isInCloud ? Url() : moveIntoRecordingsFolder(url, sharedFrom(this));
-    if (!url)
-        return nullptr;
+    if (!isInFolder || recordingForFileName(url.lastPathComponent())) {
+        const ReservedFileName name = isInCloud ? nullptr : reserveNameFor(url);
+        if (!name)
+            return nullptr;
+        url = Recording::localReferenceURL().appendingPathComponent(*name);
+        if (!claim(url) || !moveFile(givenURL, url, sharedFrom(this)))
+            return nullptr;
+    }
 
-    const QString title = Paths::deletingPathExtension(givenURL.lastPathComponent()).replace(u'_', u':');
+    const QString title = titleForFileName(givenURL.lastPathComponent());
     const QVariant date = attributes.value(FileAttribute::modificationDate);
     const auto recording =
         recordingCreatingRecordingWithTitle(title, isDate(date) ? date.value<Date>() : Date::now());
     if (!recording)
         return nullptr;
     recording->setFileName(url.lastPathComponent(), isInCloud);
+    // From here on, the user may change it.
+    recording->letFileWin();
+    if (trashed) {
+        recording->takeExtrasFromTrash(trashed);
+        bringBackSegments(recording, trashed);
+    }
     if (!addOrDeleteRecordingByCheckingContainsFileName(recording))
         return nullptr;
     const auto read = [self = sharedFrom(this), recording] { self->readImportedFile(recording); };
@@ -85,8 +114,45 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL) {
     return recording;
 }
 
+void RecordingList::bringBackSegments(const Recording::Pointer &recording, const Url &trashed) {
+    QVariantList descriptions = recording->sourceFileDescriptions();
+    if (descriptions.isEmpty())
+        descriptions = RecordingFile::recordingFileWithURL(recording->currentURL())
+                           ->loadMetadataAndReturnError()
+                           .value(QStringLiteral("sourceFileDescriptions"))
+                           .toList();
+    if (descriptions.isEmpty())
+        return;
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const auto originOf = [&](const QString &name) {
+        return trash->originalURLForItemAtURL(KTNSFileManagerTrash::localURLForFileName(name)).path();
+    };
+    QHash<QString, Url> items, places{{originOf(trashed.lastPathComponent()), recording->currentURL()}};
+    for (const QVariant &item : trash->recentList()->sortedItems())
+        if (const QString origin = originOf(item.toString()); !items.contains(origin))
+            items.insert(origin, trash->baseURL().appendingPathComponent(item.toString()));
+    QList<std::pair<Url, ReservedFileName>> segments;
+    for (QVariant &element : descriptions) {
+        QVariantMap description = element.toMap();
+        QVariant &url = description[AudioFileConverterSourceDescriptionURL];
+        const Url former = url.value<Url>();
+        // One file may have several parts.
+        if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
+            if (const ReservedFileName name = reserveNameFor(former)) {
+                segments.append({item, name});
+                places.insert(former.path(), Recording::localReferenceURL().appendingPathComponent(*name));
+            }
+        url = QVariant::fromValue(places.value(former.path(), former));
+        element = description;
+    }
+    // First, so that no scan takes them for memos.
+    recording->setSourceFileDescriptions(descriptions);
+    for (const auto &[item, name] : std::as_const(segments))
+        moveFile(item, Recording::localReferenceURL().appendingPathComponent(*name), sharedFrom(this));
+}
+
 void RecordingList::readImportedFile(const Recording::Pointer &recording) {
-    if (!recording->forceHydrateFromFile()) {
+    if (!recording->hydrateFromCurrentURLAndReturnError()) {
         Recording::memosLogger()->error("Could not hydrate from url %@", recording->currentURL().toString());
         recording->recalculateFileInfoData();
     }

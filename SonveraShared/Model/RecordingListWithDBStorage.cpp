@@ -89,8 +89,10 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
         const auto memo = recordingForURL(Url::fromFilePath(file.path, false));
         return memo && database->forgetRemoval(file.path);
     });
-    if (!files.isEmpty())
-        listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
+    listOperationQueue()->async([self, database, files] {
+        removeNotedFiles(files, database, self);
+        Recording::forgetExtrasOutOfTrash();
+    });
     return true;
 }
 
@@ -136,7 +138,7 @@ Recording::Pointer RecordingListWithDBStorage::recordingCreatingRecordingWithTit
     const QString &title, Date date) {
     // Without a database, its file says it all, and brings it back at the next start.
     return make<Recording>(
-        RecordingRow{.uid = Bookmark::generateUID(), .title = title, .date = date, .isFileBehind = true},
+        RecordingRow{.uid = Bookmark::generateUID(), .title = title, .date = date, .valuesBehind = 1},
         database(), sharedFrom(this));
 }
 

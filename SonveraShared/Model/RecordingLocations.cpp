@@ -185,6 +185,7 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     const bool isGone = !hasMoved && problem.isNoSuchFile();
     if (!isGone)
         setFileName(fileName(), hasMoved == isUbiquitous);
+    noteFileNumber();
     commitRow();
     if (hasMoved || isGone)
         return true;
@@ -253,6 +254,8 @@ QList<Url> Recording::usedURLs() const {
         urls += urlsOf(info.value(conversionSourceDescriptionsKey).toList());
         if (const Url destination = info.value(conversionDestinationURLKey).value<Url>())
             urls.append(destination);
+        for (const QVariant &url : info.value(conversionReplacedURLsKey).toList())
+            urls.append(url.value<Url>());
     }
     return urls;
 }

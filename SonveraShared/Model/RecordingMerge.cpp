@@ -5,6 +5,7 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
@@ -233,9 +234,23 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     files.copies = *copies;
     const ReservedFileName name = reserveUniqueFileName(options.format, title());
     const Url destination = localReferenceURL().appendingPathComponent(*name);
+    QVariantList replaced;
+    // Else a scan would take them for new memos just before they go.
+    if (options.recordingOwnsFiles)
+        for (const FileRemoval &own : ownFiles())
+            replaced.append(QVariant::fromValue(Url::fromFilePath(own.path, false)));
     progress->setUserInfo({{conversionSourceDescriptionsKey, descriptions},
-        {conversionDestinationURLKey, QVariant::fromValue(destination)}});
+        {conversionDestinationURLKey, QVariant::fromValue(destination)},
+        {conversionReplacedURLsKey, replaced}});
     identityDidChange();
+    // Should the program be killed, a new memo without its sound goes, whatever the user has given it.
+    const auto database = options.recordingOwnsFiles ? nullptr : this->database();
+    if (database && !commitRow({{destination.path(), uid()}}, error))
+        return false;
+    const auto forget = qScopeGuard([&] {
+        if (database)
+            database->forgetRemoval(destination.path());
+    });
 
     files.folder = FileManager::defaultManager().createTemporaryFolder(destination.path(), error);
     if (files.folder.isNull())
@@ -259,6 +274,8 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
             file.descriptions = played;
             file.playbackRate = options.playbackRate;
         }
+        // Others may have renamed the old file meanwhile.
+        followRename();
         file.replaced = ownFiles();
         file.replaced.removeIf([&](const FileRemoval &own) {
             const Url url = Url::fromFilePath(own.path, false);
@@ -329,7 +346,8 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
         // Some formats have no room for one.
         if (problem.domain() == RecordingFileErrorDomain) {
             problem = {};
-            extras.transcription = storedTranscription(fileName(), &problem);
+            extras.transcription =
+                withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, &problem); });
         }
         const std::lock_guard lock(monitor());
         extras.transcription = transcriptionAfterEdits(*extras.transcription, m_row.transcriptionEdits);
@@ -401,7 +419,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         {
             // The old file doesn't have them.
             const std::lock_guard lock(monitor());
-            m_fileChanges.mark();
+            markChanged(File);
             m_bookmarkChanges.mark();
             if (extras.transcription)
                 markTranscriptionUnsaved(former.transcription);
@@ -421,12 +439,14 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
     }
 
-    const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
+    const QString formerCacheKey = transcriptionCacheKey();
+    const quint64 number = numberOfFile(file.destination);
     {
         const ChangeScope nameScope(this, fileNameKey),
             listScope(this, QStringLiteral("sourceFileDescriptions"));
         const std::lock_guard lock(monitor());
         m_row.fileName = extras.fileName;
+        m_row.fileNumber = number;
         m_row.ubiquitous = -1;
         m_currentURL = {};
         m_row.sourceFileDescriptions.clear();
@@ -450,10 +470,6 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
         return true;
     }
-    // The new file's bookmarks are where writeToFile() has put them. Until now, the old one might have had to
-    // serve again.
-    if (formerName != extras.fileName)
-        deleteAllBookmarksForFileNamed(formerName, false);
     if (database)
         database->forgetRemoval(itself.path);
     removeNotedFiles(file.replaced, database, recordingList(), this);

@@ -18,7 +18,7 @@ void Recording::setReminderDate(const std::optional<Date> &given) {
         change(&RecordingRow::reminderDate, date, reminderDateKey);
         const std::lock_guard lock(monitor());
         m_row.reminderActive = date.has_value();
-        markChanged(Row | File);
+        markChanged(Row | File, reminderActiveKey);
     }
     scheduleNotificationOrDueIfNeeded();
 }
@@ -37,15 +37,8 @@ void Recording::setReminderActive(bool isActive) {
 void Recording::scheduleNotificationOrDueIfNeeded() {
     const auto date = reminderDate();
     // A memo that only stands for a file must not touch the reminder of the real one.
-    if (!date || !recordingList() || (date->secondsSinceNow() <= 0 && !value(&RecordingRow::reminderActive)))
+    if (!date || !recordingList() || isDeleted() ||
+        (date->secondsSinceNow() <= 0 && !value(&RecordingRow::reminderActive)))
         return;
     NotificationManager::sharedManager()->scheduleReminderNotificationWithBody(title(), *date, uid());
-}
-
-void Recording::cancelNotificationAndDue() {
-    if (reminderDate() && recordingList())
-        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
-    const std::lock_guard lock(monitor());
-    m_row.reminderDate.reset();
-    m_row.reminderActive = false;
 }

@@ -36,6 +36,10 @@ struct RecordingRow {
     QVariantList sourceFileDescriptions;
     /// The file's date when it was last read or written.
     std::optional<Date> fileModified;
+    /// The file system's number of it at that time; 0 when it isn't known.
+    quint64 fileNumber = 0;
+    /// Of a file that doesn't name its memo, so that it's known again under another name; else 0.
+    quint64 fingerprint = 0;
     /// 0 none, 1 automatic, 2 edited, 3 automatic and then edited.
     qint64 transcriptionType = 0;
     /// In whole seconds.
@@ -43,9 +47,9 @@ struct RecordingRow {
     bool reminderActive = false;
     /// Where playing stopped, in seconds.
     double lastPosition = 0;
-    /// The row holds changes that the file's metadata don't have yet. After a crash, the row's values win
-    /// over the file's.
-    bool isFileBehind = false;
+    /// Which values the file's metadata don't have yet: 1 for all, else a bit for each. After a crash, these
+    /// win over the file's.
+    quint32 valuesBehind = 0;
     /// The file is still to be renamed after the title.
     bool isNameBehind = false;
     /// The transcript that the file doesn't have yet, as WebVTT; null when the file has the latest one, empty

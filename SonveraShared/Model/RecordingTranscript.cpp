@@ -77,7 +77,7 @@ void Recording::setTranscription(const SVTranscription &transcription) {
     {
         const std::lock_guard lock(monitor());
         markTranscriptionUnsaved(transcription);
-        markChanged(File);
+        markChanged(File, transcriptionTypeKey);
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
 }
@@ -118,15 +118,27 @@ SVTranscription Recording::hydrateTranscription() {
 
 SVTranscription Recording::readTranscription(Error *error) {
     Error problem;
-    SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
-    if (problem.domain() == RecordingFileErrorDomain) {
+    SVTranscription transcription;
+    for (bool isCurrent = false; !isCurrent;) {
+        quint64 changes = 0;
+        {
+            const std::lock_guard lock(monitor());
+            changes = m_transcriptionChanges.current();
+        }
         problem = {};
-        transcription = storedTranscription(fileName(), &problem);
-    }
-    {
+        transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
+        if (problem.domain() == RecordingFileErrorDomain) {
+            problem = {};
+            transcription =
+                withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, &problem); });
+        }
         const std::lock_guard lock(monitor());
         if (m_transcriptionChanges.areUnsaved())
             return m_dirtyTranscription;
+        // Another one may have been set and saved meanwhile.
+        isCurrent = changes == m_transcriptionChanges.current();
+        if (!isCurrent)
+            continue;
         // What can't be read now isn't nothing.
         m_isTranscriptionKnownEmpty = transcription.isNull() && !problem;
         if (!problem && !m_row.transcriptionEdits.isEmpty()) {

@@ -1,11 +1,15 @@
 // Labels: threads
 #include "Sonvera/Import/MemoImport.h"
 
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QDir>
@@ -110,4 +114,113 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     ASSERT_EQ(list->count(), 1);
     EXPECT_EQ(list->recordingAtIndex(0)->title(), u"Left"_qs);
     EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre(u"notes.txt"_qs));
+}
+
+TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
+    const auto settle = [] {
+        for (int i = 0; i < 3; ++i) {
+            RecordingList::listOperationQueue()->drain();
+            Recording::fileOperationQueue()->drain();
+            DispatchQueue::global()->drain();
+            MainLoop::shared().runPending();
+        }
+    };
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    QImage picture(8, 8, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const Date later(std::round(Date::now().secondsSince2001()) + 1000);
+    // Formats with room for everything, for some of it, and for nothing.
+    for (const char *extension : {"m4a", "wav", "mp3", "aac", "aiff", "caf", "mp4"}) {
+        SCOPED_TRACE(extension);
+        const QString path = Recording::absoluteFilePathFor(u"Walk."_qs + QLatin1String(extension));
+        makeSoundFile(path, 1);
+        const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+        ASSERT_TRUE(memo);
+        settle();
+        memo->setTitle(u"Title"_qs);
+        memo->setDate(Date(700000000));
+        memo->setStar(2);
+        memo->setTags(u"\"t\""_qs);
+        memo->setReminderDate(later);
+        memo->setLastPosition(0.5);
+        memo->setBookmarks(BookmarkList::listWithBookmarks(
+            {Bookmark::bookmarkWithPosition(0.25, u"Here"_qs)->bookmarkByChangingImage(picture)}));
+        memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+        memo->setTranscriptionType(2);
+        const QString uid = memo->uid();
+        // The last changes aren't in the file yet.
+        list->eraseAndRemoveRecording(memo);
+        settle();
+        ASSERT_TRUE(list->isEmpty());
+        ASSERT_EQ(trash->recentList()->count(), 1);
+        const Url trashed =
+            trash->baseURL().appendingPathComponent(trash->recentList()->itemAtIndex(0).toString());
+        titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); });
+        settle();
+        const auto back = list->recordingForUid(uid);
+        ASSERT_TRUE(back);
+        EXPECT_EQ(back->title(), u"Title"_qs);
+        EXPECT_EQ(back->date(), Date(700000000));
+        EXPECT_EQ(back->star(), 2);
+        EXPECT_EQ(back->tags(), u"\"t\""_qs);
+        EXPECT_EQ(back->reminderDate(), later);
+        EXPECT_EQ(back->lastPosition(), 0.5);
+        EXPECT_EQ(back->transcriptionType(), 2);
+        EXPECT_FALSE(back->isFileDirty());
+        back->bookmarks();
+        back->transcription();
+        settle();
+        ASSERT_EQ(back->bookmarks()->count(), 1);
+        EXPECT_EQ(back->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
+        EXPECT_FALSE(back->bookmarks()->bookmarkAtIndex(0)->image().isNull());
+        EXPECT_EQ(back->transcription().formattedString(), u"Word"_qs);
+        list->eraseAndRemoveRecording(back);
+        settle();
+        EXPECT_TRUE(trash->emptyTrashAndReturnError());
+    }
+}
+
+TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
+    const auto put = [](const QString &name, double seconds) {
+        const QString path = Recording::absoluteFilePathFor(name);
+        saveSound(path, tone({44100, 1}, seconds, 440));
+        return Url::fromFilePath(path, false);
+    };
+    const auto settle = [] {
+        for (int i = 0; i < 3; ++i) {
+            Recording::fileOperationQueue()->drain();
+            MainLoop::shared().runPending();
+        }
+    };
+    const auto part = [](const Url &url, double length) {
+        return QVariantMap{{u"URL"_qs, QVariant::fromValue(url)}, {u"Length"_qs, length}};
+    };
+    const Url own = put(u"a.m4a"_qs, 1), segment = put(u"a 2.m4a"_qs, 2);
+    const auto memo = list->addRecordingFromURL(own);
+    settle();
+    memo->setSourceFileDescriptions({part(own, 0.5), part(segment, 2), part(own, 0.25)});
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    list->eraseAndRemoveRecording(memo);
+    settle();
+    ASSERT_FALSE(QFile::exists(own.path()) || QFile::exists(segment.path()));
+    // Others have the names now.
+    put(u"a.m4a"_qs, 3);
+    put(u"a 2.m4a"_qs, 3);
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url trashed = trash->baseURL().appendingPathComponent(u"a.m4a"_qs);
+    ASSERT_TRUE(QFile::exists(trashed.path()));
+    titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); });
+    settle();
+    ASSERT_EQ(list->count(), 1);
+    const auto back = list->recordingAtIndex(0);
+    ASSERT_EQ(back->sourceFileDescriptions().size(), 3);
+    const double lengths[] = {1, 2, 1};
+    for (int i = 0; i < 3; ++i) {
+        const Url url = back->sourceFileDescriptions()[i].toMap()[u"URL"_qs].value<Url>();
+        EXPECT_NEAR(RecordingFile::recordingFileWithURL(url)
+                        ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
+                        .toDouble(),
+            lengths[i], 0.1);
+    }
+    EXPECT_NEAR(back->duration(), 2.75, 0.001);
 }

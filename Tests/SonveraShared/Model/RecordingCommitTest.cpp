@@ -133,16 +133,19 @@ TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
     EXPECT_FALSE(memo->isDatabaseDirty());
     EXPECT_TRUE(memo->isFileDirty());
     memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_qs}}));
-    // After a crash, the row's title wins over the file's.
+    // After a crash, the row's title wins over the file's, and what others have written stays.
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(memo->currentURL())->saveMetadata({{u"star"_qs, 7}}));
     const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
     next->hydrateFromCurrentURLIfNeededForFileModificationDate(Date(1));
     EXPECT_EQ(next->title(), u"Given meanwhile"_qs);
+    EXPECT_EQ(next->star(), 7);
     EXPECT_TRUE(next->isFileDirty());
 
     hold.reset();
     drain();
     EXPECT_FALSE(memo->isFileDirty());
     EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_qs);
+    EXPECT_EQ(read(memo->currentURL())->star(), 7);
     // The file got this before the row did.
     EXPECT_EQ(list->recordingUIDsContainingText(u"spoken"_qs, KTNSProgress::progress()), QSet{memo->uid()});
 }

@@ -61,7 +61,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         .reminderDate = Date(800000000),
         .reminderActive = true,
         .lastPosition = 1.25,
-        .isFileBehind = true,
+        .valuesBehind = 1,
         .isNameBehind = true,
         .unsavedTranscription = u"spoken"_qs,
         .transcriptionEdits = {{1, 2, 0.5}, {3, 0, 4}},
@@ -87,13 +87,14 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         &R::ubiquitous));
     EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
         &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
-        &R::isFileBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits,
+        &R::valuesBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits,
         &R::bookmarkEdits, &R::movedBookmarks));
 
     row.title = u""_qs;
     row.reminderDate.reset();
     row.sourceFileDescriptions.clear();
-    row.isFileBehind = row.isNameBehind = false;
+    row.valuesBehind = 0;
+    row.isNameBehind = false;
     row.unsavedTranscription = {};
     row.transcriptionEdits.clear();
     row.bookmarkEdits.clear();
@@ -106,7 +107,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     // The user may want none.
     EXPECT_EQ(database->rows(false)[0].title, QString());
     EXPECT_FALSE(database->rows(false)[0].reminderDate);
-    EXPECT_FALSE(database->rows(false)[0].isFileBehind);
+    EXPECT_FALSE(database->rows(false)[0].valuesBehind);
 }
 
 TEST_F(RecordingDatabaseTest, NotesFilesTogetherWithTheRowsChange) {

@@ -104,6 +104,98 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
 }
 
+TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
+    // All equally long and of one time, as an archive leaves them.
+    const timespec times[2] = {{1'700'000'000, 0}, {1'700'000'000, 0}};
+    const auto make = [&](const QString &name, double frequency) {
+        saveSound(local(name), tone({44100, 1}, 1, frequency));
+        EXPECT_EQ(utimensat(AT_FDCWD, qPrintable(local(name)), times, 0), 0);
+    };
+    const auto move = [](const QString &from, const QString &to) {
+        EXPECT_EQ(std::rename(qPrintable(local(from)), qPrintable(local(to))), 0);
+    };
+    struct Case {
+        const char *name;
+        std::function<void()> change;
+        /// Where the memo's file is then; null when it has gone.
+        QString ownFile;
+        qsizetype count;
+    };
+    const QString a = u"a.wav"_qs, b = u"b.wav"_qs;
+    const Case cases[] = {
+        {"renamed", [&] { move(a, b); }, b, 1},
+        {"copied", [&] { EXPECT_TRUE(QFile::copy(local(a), local(b))); }, a, 2},
+        {"copied elsewhere and back",
+            [&] { EXPECT_TRUE(QFile::copy(local(a), local(b)) && QFile::remove(local(a))); }, b, 1},
+        {"renamed and replaced",
+            [&] {
+                move(a, b);
+                make(a, 880);
+            },
+            b, 2},
+        {"removed beside a new one",
+            [&] {
+                EXPECT_TRUE(QFile::remove(local(a)));
+                make(b, 880);
+            },
+            {}, 1},
+    };
+    for (const Case &one : cases)
+        for (const bool isRunning : {true, false}) {
+            SCOPED_TRACE(one.name);
+            make(a, 440);
+            scan();
+            auto memo = list->recordingForFileName(a);
+            ASSERT_TRUE(memo);
+            const QString uid = memo->uid();
+            memo->setLastPosition(0.5);
+            ASSERT_TRUE(memo->commitSynchronously(true));
+            const auto contentOf = [](const QString &name) {
+                return FileManager::defaultManager().contentsOfFile(local(name));
+            };
+            const QByteArray content = contentOf(a);
+            if (!isRunning)
+                list->closeDatabase();
+            one.change();
+            if (!isRunning)
+                list = ::make<RecordingListWithDBStorage>(path);
+            scan();
+            scan();
+            EXPECT_EQ(list->count(), one.count);
+            memo = list->recordingForUid(uid);
+            EXPECT_EQ(bool(memo), !one.ownFile.isNull());
+            if (memo) {
+                EXPECT_EQ(memo->fileName(), one.ownFile);
+                EXPECT_EQ(memo->title(), one.ownFile.first(1));
+                EXPECT_EQ(memo->lastPosition(), 0.5);
+                EXPECT_EQ(contentOf(one.ownFile), content);
+            }
+            for (const QString &name : {a, b})
+                QFile::remove(local(name));
+            scan();
+            ASSERT_TRUE(list->isEmpty());
+        }
+}
+
+TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
+    put(local(u"a.m4a"_qs));
+    scan();
+    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+    ASSERT_EQ(std::rename(qPrintable(local(u"a.m4a"_qs)), qPrintable(local(u"b.m4a"_qs))), 0);
+    saveSound(local(u"a.m4a"_qs), tone({44100, 1}, 2, 880));
+    // Before any scan.
+    memo->setStar(1);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_EQ(memo->fileName(), u"b.m4a"_qs);
+    list->eraseAndRemoveRecording(memo);
+    settle();
+    EXPECT_FALSE(QFile::exists(local(u"b.m4a"_qs)));
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_GT(list->recordingAtIndex(0)->duration(), 1.5);
+    EXPECT_EQ(list->recordingAtIndex(0)->star(), 0);
+}
+
 TEST_F(RecordingListFoldersTest, KnowsAFileWhoseRenameWasCutOff) {
     for (const QString &name : {u"kept.m4a"_qs, u"deleted.m4a"_qs})
         put(local(name));

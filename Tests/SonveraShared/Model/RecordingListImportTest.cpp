@@ -11,6 +11,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 namespace {
 
 class RecordingListImportTest : public testing::Test {
@@ -33,7 +35,80 @@ protected:
     const RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
 };
 
+/// Shows a file, and does something before others read it.
+class Reader : public FilePresenter {
+public:
+    Reader(const Url &url, const std::function<void()> &beforeReading)
+        : m_url(url)
+        , m_beforeReading(beforeReading) {}
+    Url presentedItemUrl() const override { return m_url; }
+    std::shared_ptr<DispatchQueue> presentedItemQueue() const override { return DispatchQueue::global(); }
+    void savePresentedItemChanges(const std::function<void(const Error &)> &done) override {
+        m_beforeReading();
+        done({});
+    }
+
+private:
+    const Url m_url;
+    const std::function<void()> m_beforeReading;
+};
+
 } // namespace
+
+TEST_F(RecordingListImportTest, WhatIsChangedWhileTheFileIsReadStays) {
+    const Url url = sound(Recording::absoluteFilePathFor(u"a.m4a"_qs));
+    const auto file = [&] { return RecordingFile::recordingFileWithURL(url); };
+    ASSERT_TRUE(file()->saveMetadata({{u"title"_qs, u"File's"_qs}, {u"uid"_qs, u"U"_qs}, {u"star"_qs, 3},
+        {u"tags"_qs, u"\"file's\""_qs}, {u"volume"_qs, 0.5}}));
+    ASSERT_TRUE(file()->saveBookmarks(
+        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"File's"_qs)})));
+    std::atomic<int> readings = 0;
+    const auto reader = std::make_shared<Reader>(url, [&] {
+        if (readings++ > 0)
+            return;
+        const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+        memo->setTitle(u"User's"_qs);
+        memo->setTags(u"\"user's\""_qs);
+        // Neither does it matter that the row is saved before the file was read.
+        EXPECT_TRUE(memo->commitRow());
+        EXPECT_EQ(RecordingDatabase::open(path)->rows(false)[0].title, u"User's"_qs);
+        MainLoop::shared().post([memo] {
+            memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.05, u"User's"_qs)));
+        });
+    });
+    FileCoordinator::addPresenter(reader);
+    const auto memo = list->addRecordingFromURL(url);
+    ASSERT_TRUE(memo);
+    settle();
+    FileCoordinator::removePresenter(reader.get());
+    ASSERT_GT(readings, 0);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    settle();
+    const QVariantMap saved =
+        RecordingFile::recordingFileWithURL(memo->currentURL())->loadMetadataAndReturnError();
+    EXPECT_EQ(saved[u"title"_qs], u"User's"_qs);
+    EXPECT_EQ(saved[u"tags"_qs], u"\"user's\""_qs);
+    EXPECT_EQ(saved[u"star"_qs], 3);
+    EXPECT_EQ(saved[u"volume"_qs], 0.5);
+    EXPECT_EQ(memo->uid(), u"U"_qs);
+    EXPECT_EQ(memo->star(), 3);
+    EXPECT_EQ(
+        RecordingFile::recordingFileWithURL(memo->currentURL())->loadBookmarksAndReturnError()->count(), 2);
+}
+
+TEST_F(RecordingListImportTest, ObserversMayWaitForWhoeverReadsTheMemo) {
+    const Url url = sound(folder.filePath(u"a.m4a"_qs));
+    ASSERT_TRUE(
+        RecordingFile::recordingFileWithURL(url)->saveMetadata({{u"uid"_qs, u"U"_qs}, {u"star"_qs, 3}}));
+    const auto memo = make<Recording>(list);
+    memo->setCurrentURL(url);
+    int stars = 0;
+    const auto observation = memo->observe(
+        Recording::starKey, [&](const Change &) { std::thread([&] { stars += memo->star(); }).join(); },
+        ObservePrior);
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    EXPECT_EQ(stars, 6);
+}
 
 TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
     const Url url = sound(folder.filePath(u"2024-01-05 10_30.m4a"_qs));

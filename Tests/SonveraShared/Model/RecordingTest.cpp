@@ -53,7 +53,7 @@ TEST(Recording, MarksWhatIsToBeSaved) {
 }
 
 TEST(Recording, KnowsAnInterruptedSaveFromItsRow) {
-    EXPECT_TRUE(recordingWithRow({.isFileBehind = true})->isFileDirty());
+    EXPECT_TRUE(recordingWithRow({.valuesBehind = 1})->isFileDirty());
 }
 
 TEST(Recording, SegmentsFollowTheirFilesNewName) {

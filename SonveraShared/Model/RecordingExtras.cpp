@@ -1,0 +1,164 @@
+// What memos have beside their files: all that a format has no room for, and what the trash should give back.
+
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/Recording.h"
+
+namespace {
+
+const QString bookmarksProperty = QStringLiteral("Bookmarks");
+const QString transcriptionProperty = QStringLiteral("Transcription");
+const QString informationProperty = QStringLiteral("Information");
+const QString elementsKey = QStringLiteral("TimestampsArray");
+
+KTNSPropertiesManager::Pointer storeNamed(const QString &name) {
+    static const bool isRegistered = (registerBookmarkClasses(), true);
+    Q_UNUSED(isRegistered);
+    return KTNSPropertiesManager::propertiesManagerWithFile(name);
+}
+
+/// By the names of memos' files.
+KTNSPropertiesManager::Pointer store() {
+    return storeNamed(QStringLiteral("Bookmarks.archive"));
+}
+
+/// By the names that deleted ones have in the trash.
+KTNSPropertiesManager::Pointer trashStore() {
+    return storeNamed(QStringLiteral("Trash.archive"));
+}
+
+void removePictures(const BookmarkList::Pointer &bookmarks) {
+    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
+        if (!bookmark->imageFileName().isEmpty())
+            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
+}
+
+} // namespace
+
+BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &fileName, Error *error) {
+    if (fileName.isEmpty())
+        return nullptr;
+    const QVariant stored = store()->propertyWithName(bookmarksProperty, fileName, error);
+    return bookmarkListFromStoredObject(stored.toMap().value(elementsKey));
+}
+
+bool Recording::setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed) {
+    if (!bookmarks || bookmarks->isEmpty()) {
+        const auto former = bookmarksForFileNamed(forFileNamed);
+        if (!store()->deletePropertyWithName(bookmarksProperty, forFileNamed))
+            return false;
+        removePictures(former);
+        return true;
+    }
+    return !forFileNamed.isEmpty() &&
+           store()->setProperty(
+               QVariantMap{{elementsKey, variantOf(bookmarks->copy())}}, bookmarksProperty, forFileNamed);
+}
+
+bool Recording::deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures) {
+    if (fileName.isEmpty())
+        return true;
+    const auto bookmarks = deletePictures ? bookmarksForFileNamed(fileName) : nullptr;
+    if (!store()->deletePropertiesForFile(fileName))
+        return false;
+    removePictures(bookmarks);
+    return true;
+}
+
+void Recording::moveStoredBookmarks(const QString &fromFileNamed, const QString &toFileNamed) {
+    // A memo that lets go of its file leaves them with it.
+    if (toFileNamed.isEmpty())
+        return;
+    const auto manager = store();
+    for (const QString &property : {bookmarksProperty, transcriptionProperty, informationProperty}) {
+        const QVariant stored = manager->propertyWithName(property, fromFileNamed);
+        if (stored.isValid() && manager->setProperty(stored, property, toFileNamed))
+            manager->deletePropertyWithName(property, fromFileNamed);
+    }
+}
+
+bool Recording::storeTranscription(const SVTranscription &transcription, const QString &fileName) {
+    if (transcription.isNull())
+        return store()->deletePropertyWithName(transcriptionProperty, fileName);
+    return !fileName.isEmpty() &&
+           store()->setProperty(transcription.VTTString(), transcriptionProperty, fileName);
+}
+
+SVTranscription Recording::storedTranscription(const QString &fileName, Error *error) {
+    const QVariant stored =
+        fileName.isEmpty() ? QVariant() : store()->propertyWithName(transcriptionProperty, fileName, error);
+    return stored.isValid() ? SVTranscription::transcriptionForVTTString(stored.toString())
+                            : SVTranscription();
+}
+
+bool Recording::storeInformation(const QVariantMap &information, const QString &fileName) {
+    return !fileName.isEmpty() && store()->setProperty(information, informationProperty, fileName);
+}
+
+QVariantMap Recording::storedInformation(const QString &fileName) {
+    return fileName.isEmpty() ? QVariantMap()
+                              : store()->propertyWithName(informationProperty, fileName).toMap();
+}
+
+void Recording::storeWhatOnlyRowKnows() {
+    QVariantMap information;
+    if (fingerprint())
+        information = infoDictionary();
+    if (const double position = lastPosition(); position > 0)
+        information.insert(lastPositionKey, position);
+    if (!information.isEmpty())
+        storeInformation(information, fileName());
+}
+
+void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
+    const auto trash = trashStore();
+    const QString name = trashed.lastPathComponent();
+    // Another file may have had that name there.
+    trash->deletePropertiesForFile(name);
+    QVariantMap extras = store()->propertiesForFile(fileName);
+    if (extras.isEmpty())
+        return;
+    if (const auto bookmarks = bookmarksForFileNamed(fileName)) {
+        // Their pictures go with them; no file of its own is left that nobody would remove.
+        QList<Bookmark::Pointer> whole;
+        for (const auto &bookmark : bookmarks->bookmarks())
+            whole.append(bookmark->imageFileName().isEmpty()
+                             ? bookmark
+                             : bookmark->bookmarkByChangingImageData(bookmark->imageData()));
+        extras.insert(
+            bookmarksProperty, QVariantMap{{elementsKey, variantOf(BookmarkList::listWithBookmarks(whole))}});
+    }
+    // By this one, entries are found whose files have gone.
+    if (!extras.contains(informationProperty))
+        extras.insert(informationProperty, QVariantMap());
+    for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
+        trash->setProperty(*extra, extra.key(), name);
+}
+
+void Recording::forgetExtrasOutOfTrash() {
+    const auto trash = trashStore();
+    const Url folder = KTNSFileManagerTrash::defaultManager()->baseURL();
+    for (const QString &name : trash->propertiesWithName(informationProperty).keys())
+        if (hasMemoFileGone(folder.appendingPathComponent(name)))
+            trash->deletePropertiesForFile(name);
+}
+
+void Recording::takeExtrasFromTrash(const Url &trashed) {
+    QVariantMap extras = trashStore()->propertiesForFile(trashed.lastPathComponent());
+    QVariantMap information = extras.take(informationProperty).toMap();
+    for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
+        store()->setProperty(*extra, extra.key(), fileName());
+    const QVariant position = information.take(lastPositionKey);
+    if (!information.isEmpty()) {
+        setRecordingInfoFromDictionary(information, true, true);
+        markAllDirty();
+    }
+    if (isNumber(position))
+        setLastPosition(position.toDouble());
+    const std::lock_guard lock(monitor());
+    m_needsFileNameUpdateUsingTitle = true;
+    markChanged(Row);
+}
