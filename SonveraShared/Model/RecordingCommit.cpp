@@ -271,9 +271,11 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     Error refusal;
     bool isInformationSaved = file->saveMetadata(information, &refusal);
     const bool isInformationInFile = isInformationSaved;
-    if (refusal.domain() == RecordingFileErrorDomain)
+    if (refusal.domain() == RecordingFileErrorDomain) {
+        const QVariantMap whole = infoDictionary();
         isInformationSaved = withExtrasOf(
-            unsaved.fileName, [&](const QString &name) { return storeInformation(infoDictionary(), name); });
+            unsaved.fileName, [&](const QString &name) { return storeInformation(whole, name); });
+    }
     if (!isInformationSaved)
         fail(error, refusal);
     // Without its file, a memo has nothing to keep the rest in.
@@ -480,6 +482,10 @@ bool Recording::deleteRowAndFiles() {
     if (isFileUnsaved())
         saveFile(hold);
     storeWhatOnlyRowKnows();
+    // Others may have renamed it meanwhile.
+    for (const FileRemoval &own : ownFiles())
+        if (std::ranges::none_of(files, [&](const FileRemoval &file) { return file.path == own.path; }))
+            files.append(own);
     removeNotedFiles(files, database, recordingList(), this);
     setFileName({}, false);
     return true;

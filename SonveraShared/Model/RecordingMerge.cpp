@@ -439,7 +439,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
     }
 
-    const QString formerCacheKey = transcriptionCacheKey();
+    const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
     const quint64 number = numberOfFile(file.destination);
     {
         const ChangeScope nameScope(this, fileNameKey),
