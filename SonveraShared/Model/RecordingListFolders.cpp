@@ -174,6 +174,13 @@ void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *>
         }
         KTApplicationUtils::throttleCPUIfNeeded();
     }
+    if (!missing.isEmpty()) {
+        // A file that was renamed just while its folder was listed is in no list.
+        updateAndAddRecordings(false);
+        if (m_useiCloud && isCloudFolderInReach())
+            updateAndAddRecordings(true);
+        missing.removeIf([](const auto &recording) { return recording->audioFileStillExists(); });
+    }
     eraseWithoutFiles(missing);
     if (sent.isEmpty())
         return;
