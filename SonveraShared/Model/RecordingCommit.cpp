@@ -412,8 +412,11 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
 
 void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
     const QString former = fileName();
+    // One that the user gave may be the file's name, too.
+    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
+                            withExtrasOf({}, storedInformation).isEmpty();
     setFileName(name, isUbiquitous);
-    if (fingerprint() && title() == titleForFileName(former))
+    if (isFromName)
         change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
 }
 
