@@ -320,7 +320,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         if (!m_transcriptionChanges.areUnsaved())
             m_dirtyTranscription = {};
     }
-    if (isInformationInFile)
+    // Another file than the memo's doesn't count yet.
+    if (isInformationInFile && unsaved.fileName.isNull())
         m_row.fingerprint = 0;
     // What others have changed before is still to be read.
     if (dateBefore && m_row.fileModified == dateBefore)

@@ -83,14 +83,15 @@ QVariantMap Recording::infoDictionary() const {
 }
 
 const QStringList &Recording::infoKeys() {
-    static const QStringList keys{titleKey, uidKey, dateKey, starKey, tagsKey, downloadedKey, volumeKey,
-        reminderActiveKey, reminderDateKey, sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey,
-        sourceFileDescriptionsKey, volumeBoostPositionKey, transcriptionTypeKey};
+    // Never destroyed, since memos may still be saved while the program ends.
+    static const auto &keys = *new QStringList{titleKey, uidKey, dateKey, starKey, tagsKey, downloadedKey,
+        volumeKey, reminderActiveKey, reminderDateKey, sampleRateKey, numberOfChannelsKey, durationKey,
+        fileSizeKey, sourceFileDescriptionsKey, volumeBoostPositionKey, transcriptionTypeKey};
     return keys;
 }
 
 const QStringList &Recording::audioKeys() {
-    static const QStringList keys{sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey};
+    static const auto &keys = *new QStringList{sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey};
     return keys;
 }
 

@@ -89,10 +89,10 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
         const auto memo = recordingForURL(Url::fromFilePath(file.path, false));
         return memo && database->forgetRemoval(file.path);
     });
-    listOperationQueue()->async([self, database, files] {
-        removeNotedFiles(files, database, self);
-        Recording::forgetExtrasOutOfTrash();
-    });
+    // Only where it must, so that the list ends with its last user.
+    if (!files.isEmpty())
+        listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
+    listOperationQueue()->async([] { Recording::forgetExtrasOutOfTrash(); });
     return true;
 }
 

@@ -401,6 +401,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     const bool isMoved =
         !problem && (!database || commitRow(file.replaced + QList{itself}, &problem)) &&
         FileManager::defaultManager().moveItem(file.rendered.path(), file.destination.path(), &problem);
+    const quint64 number = numberOfFile(file.destination);
     // The user sees the new sound only once it can't be lost any more.
     const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
         row.fileName = extras.fileName;
@@ -412,7 +413,9 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         row.bookmarkEdits.clear();
         row.movedBookmarks.clear();
         row.unsavedTranscription = {};
-        row.isFileBehind = false;
+        row.valuesBehind = 0;
+        row.fileNumber = number;
+        row.fingerprint = 0;
         row.isNameBehind = true;
     }));
     if (!isTaken) {
@@ -440,13 +443,13 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     }
 
     const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
-    const quint64 number = numberOfFile(file.destination);
     {
         const ChangeScope nameScope(this, fileNameKey),
             listScope(this, QStringLiteral("sourceFileDescriptions"));
         const std::lock_guard lock(monitor());
         m_row.fileName = extras.fileName;
         m_row.fileNumber = number;
+        m_row.fingerprint = 0;
         m_row.ubiquitous = -1;
         m_currentURL = {};
         m_row.sourceFileDescriptions.clear();

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 /// What a command-line tool prints; a failed run fails the test.
 inline QByteArray outputOf(const QString &program, const QStringList &arguments) {
     QProcess process;
@@ -20,9 +22,13 @@ inline QByteArray outputOf(const QString &program, const QStringList &arguments)
 
 /// Makes a sound file of a rising tone, in the format of its extension. `options` are ffmpeg's.
 inline void makeSoundFile(const QString &path, double seconds, const QStringList &options = {}) {
-    QString source = QStringLiteral("aevalsrc=0.3*sin(2*PI*(200+40*t)*t):s=44100:d=%1").arg(seconds);
-    outputOf("ffmpeg", QStringList{"-v", "error", "-y", "-f", "lavfi", "-i", source, "-bitexact"} + options +
-                           QStringList{path});
+    QStringList arguments{"-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
+        QStringLiteral("aevalsrc=0.3*sin(2*PI*(200+40*t)*t):s=44100:d=%1").arg(seconds), "-bitexact"};
+    QString command = "ffmpeg";
+    for (const QString &argument : arguments + options + QStringList{path})
+        command += " '" + argument + '\'';
+    // The thread sanitizer doesn't stand QProcess beside other threads.
+    EXPECT_EQ(std::system(command.toUtf8().constData()), 0) << command.toStdString();
 }
 
 /// A sum over the decoded samples; fails the test when anything in the file can't be decoded.

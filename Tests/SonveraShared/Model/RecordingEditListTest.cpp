@@ -166,7 +166,7 @@ TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
     ASSERT_TRUE(memo->commitSynchronously(true));
     ASSERT_TRUE(QFile::rename(memo->currentURL().path(), Recording::absoluteFilePathFor(u"New.m4a"_qs)));
     memo->setFileName(u"New.m4a"_qs, false);
-    ASSERT_TRUE(memo->forceHydrateFromFile());
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_EQ(textOf(memo->sourceFileDescriptions()),
         (QStringList{u"New.m4a 0+1"_qs, u"Former 2.m4a 0+2"_qs, u"New.m4a 1+3"_qs}));
     Recording::fileOperationQueue()->drain();

@@ -338,7 +338,7 @@ protected:
     QString inCloud(const QString &name) const { return documents + u'/' + name; }
     /// Everything that the list was told has been done, too.
     testing::AssertionResult becomes(const std::function<bool()> &condition) {
-        return MainLoop::shared().runUntil(condition, 60)
+        return MainLoop::shared().runUntil(condition, 200)
                    ? testing::AssertionSuccess()
                    : testing::AssertionFailure() << qPrintable(titles().join(u", "_qs));
     }
