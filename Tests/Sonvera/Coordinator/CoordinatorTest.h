@@ -92,14 +92,19 @@ protected:
     }
     /// The simulated devices may be ahead of the recorder, but not for long.
     void advance(double seconds) {
+        double end = coordinator->position();
         for (double step; seconds > 0.001; seconds -= step) {
             step = std::min(seconds, 0.5);
+            end += step;
             const double position = coordinator->position();
             MainLoop::shared().advance(step);
+            const auto isElsewhere = [&] { return coordinator->position() < position; };
+            // What one step leaves for later doesn't add up.
             wait([&] {
-                return !coordinator->isRunning() || coordinator->position() < position ||
-                       coordinator->position() > position + step - 0.11;
+                return !coordinator->isRunning() || isElsewhere() || coordinator->position() > end - 0.11;
             });
+            if (isElsewhere())
+                end = coordinator->position();
         }
     }
     void record(double tone, double seconds) {
