@@ -234,7 +234,14 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
 
     FileCoordinator coordinator(filePresenter());
     coordinator.write(
-        url, 0, [&](const Url &place) { writeToFile(place, unsaved, &problem); }, &problem);
+        url, 0,
+        [&](const Url &place) {
+            writeToFile(place, unsaved, &problem);
+            if (const QVariant size = KT_attributesOfItemAtURL(place).value(FileAttribute::size);
+                size.isValid() && !containsSourceFileDescriptions())
+                change(&RecordingRow::fileSize, size.toULongLong(), fileSizeKey, Row);
+        },
+        &problem);
     // A new memo's file may not be there yet.
     if (problem && !problem.isNoSuchFile())
         memosLogger()->error(

@@ -108,6 +108,7 @@ TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
     EXPECT_EQ(again->uid(), memo->uid());
     EXPECT_NEAR(again->duration(), 1, 0.1);
     EXPECT_EQ(again->sampleRate(), 44100);
+    EXPECT_EQ(memo->fileSize(), quint64(QFileInfo(memo->currentURL().path()).size()));
 
     // What is taken away doesn't come back.
     memo->setTags({});
