@@ -28,9 +28,41 @@ KTAVAudioRecorder::~KTAVAudioRecorder() {
 bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
     const std::optional<AudioFileSettings> &settings, const RecordingTapBlock &recordingTapBlock,
     Error *error) {
-    recorderLogger()->debug("Setting URL %@, backupURL %@", url.toString(), backupURL.toString());
     const AudioFileSettings chosen =
         settings ? *settings : audioSettingsForPreset(2, url, std::max(1, inputNumberOfChannels()));
+    return setTarget(
+        url, backupURL, chosen, recordingTapBlock,
+        [&](Error *problem) { return RecorderFile::open(url, chosen, problem); }, error);
+}
+
+void KTAVAudioRecorder::openURL(const Url &url, const AudioFileSettings &settings,
+    const RecordingTapBlock &recordingTapBlock, const std::shared_ptr<DispatchQueue> &queue,
+    std::function<void(const Error &)> completion) {
+    // One file can't be open twice.
+    close(exchangeFiles({}));
+    queue->async([self = sharedFrom(this), url, settings, recordingTapBlock,
+                     completion = std::move(completion)]() mutable {
+        Error problem;
+        // A function's copies share it.
+        const auto file =
+            std::make_shared<std::unique_ptr<RecorderFile>>(RecorderFile::open(url, settings, &problem));
+        // Moved, since neither may end on this thread.
+        MainLoop::shared().post([self = std::move(self), url, settings, recordingTapBlock,
+                                    completion = std::move(completion), file, problem] {
+            const auto take = [&](Error *error) {
+                fail(error, problem);
+                return std::move(*file);
+            };
+            Error error;
+            self->setTarget(url, {}, settings, recordingTapBlock, take, &error);
+            completion(error);
+        });
+    });
+}
+
+bool KTAVAudioRecorder::setTarget(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+    const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, Error *error) {
+    recorderLogger()->debug("Setting URL %@, backupURL %@", url.toString(), backupURL.toString());
     bool isDone = false, isKept = false;
     {
         // One file can't be open twice. The recording thread waits until it's open again.
@@ -40,7 +72,7 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
             lock.lock();
         if (!m_recording || isOpen)
             close(exchangeFiles({}));
-        Files files = openFiles(url, backupURL, chosen, error);
+        Files files = openFiles(url, backupURL, settings, openTarget, error);
         files.tapBlock = recordingTapBlock;
         isDone = files.target != nullptr;
         isKept = !isDone && m_recording && !isOpen;
@@ -58,7 +90,7 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
     m_closedTarget.reset();
     m_url = url;
     m_backupURL = backupURL;
-    m_settings = chosen;
+    m_settings = settings;
     if (!isDone)
         setRecording(false);
     if (!m_recording) {
@@ -77,17 +109,14 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL, qint64 pres
 }
 
 KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url &backupURL,
-    const AudioFileSettings &settings, Error *error, const std::optional<RecorderFile::Former> &former) {
-    const bool exists = KT_fileExistsAtURL(url);
-    recorderLogger()->debug(exists ? "Opening file %@" : "Creating file %@", url.toString());
+    const AudioFileSettings &settings, const Opening &openTarget, Error *error) {
     Files files{.number = ++m_lastNumber};
     Error problem;
-    files.target =
-        former ? RecorderFile::reopen(url, settings, *former) : RecorderFile::open(url, settings, &problem);
+    files.target = openTarget(&problem);
     if (!files.target) {
         const bool isForbidden =
-            exists && (problem.is(CocoaErrorDomain, CocoaError::FileWriteNoPermission) ||
-                          problem.is(CocoaErrorDomain, CocoaError::FileReadNoPermission));
+            KT_fileExistsAtURL(url) && (problem.is(CocoaErrorDomain, CocoaError::FileWriteNoPermission) ||
+                                           problem.is(CocoaErrorDomain, CocoaError::FileReadNoPermission));
         fail(error, isForbidden ? errorFor(KTAVAudioRecorderError::CannotModifyFile,
                                       ::format(localizedText(u"Error-CannotModifyFile"_qs), url.toString()))
                                       .withUnderlying(problem)
@@ -206,7 +235,11 @@ bool KTAVAudioRecorder::prepareToRecord() {
     const qint64 position = m_position.frame;
     const bool startsAtEnd = m_startsAtEnd;
     Error error;
-    Files files = openFiles(m_url, m_backupURL, m_settings, &error, m_closedTarget);
+    const auto open = [this](Error *problem) {
+        return m_closedTarget ? RecorderFile::reopen(m_url, m_settings, *m_closedTarget)
+                              : RecorderFile::open(m_url, m_settings, problem);
+    };
+    Files files = openFiles(m_url, m_backupURL, m_settings, open, &error);
     if (!files.target) {
         notifyOfError(error);
         return false;

@@ -9,6 +9,7 @@
 
 #include <array>
 
+class DispatchQueue;
 class KTAVAudioRecorder;
 
 inline const QString KTAVAudioRecorderErrorDomain = QStringLiteral("KTAVAudioRecorderErrorDomain");
@@ -61,8 +62,8 @@ struct AudioTime {
 /// behind its end. It keeps its own format. For the main thread; "framePosition", "currentTime",
 /// "frameLength" and "duration" are observable.
 ///
-/// Files are written and closed in the background, so that nobody here waits for the disk; only one that
-/// exists takes a moment to be opened, the longer the more it holds. Positions follow what is written.
+/// Files are written and closed in the background, so that nobody here waits for the disk; only setURL()
+/// does, with one that exists the longer the more it holds. Positions follow what is written.
 ///
 /// What happens to the backup is logged and never disturbs the recording.
 class KTAVAudioRecorder : public Object {
@@ -102,6 +103,12 @@ public:
         const std::optional<AudioFileSettings> &settings = {},
         const RecordingTapBlock &recordingTapBlock = {}, Error *error = nullptr);
     bool setURL(const Url &url, const Url &backupURL, qint64 preset, Error *error = nullptr);
+    /// The same without a backup, and without waiting for a file that takes its time: it's opened on the
+    /// queue. Not while recording. Calls back on the main thread; until then, nothing may be asked of the
+    /// recorder.
+    void openURL(const Url &url, const AudioFileSettings &settings,
+        const RecordingTapBlock &recordingTapBlock, const std::shared_ptr<DispatchQueue> &queue,
+        std::function<void(const Error &)> completion);
     const Url &url() const { return m_url; }
     const Url &backupURL() const { return m_backupURL; }
     /// All files of the backup, which goes on in a further one when a file is full.
@@ -180,8 +187,11 @@ private:
     };
     static Error errorFor(KTAVAudioRecorderError code, const QString &description);
 
-    Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings, Error *error,
-        const std::optional<RecorderFile::Former> &former = {});
+    using Opening = std::function<std::unique_ptr<RecorderFile>(Error *error)>;
+    bool setTarget(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+        const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, Error *error);
+    Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+        const Opening &openTarget, Error *error);
     Files exchangeFiles(Files files);
     void close(Files files, bool tellsFailure = true);
     void takePosition();

@@ -113,6 +113,7 @@ struct RecorderFile::Work {
 
 std::unique_ptr<RecorderFile> RecorderFile::open(
     const Url &url, const AudioFileSettings &settings, Error *error) {
+    recorderLogger()->debug(KT_fileExistsAtURL(url) ? "Opening file %@" : "Creating file %@", url.toString());
     const auto work = std::make_shared<Work>(url.path());
     if (!work->open(settings, error))
         return nullptr;

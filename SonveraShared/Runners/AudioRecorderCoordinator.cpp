@@ -28,9 +28,11 @@ void AudioRecorderCoordinator::openRunner(const Url &url, std::function<void(con
                 self->updateState();
         });
     };
-    Error error;
-    const bool isOpen = recorder->setURL(url, {}, settings, tap, &error);
-    completion({isOpen ? runner : nullptr, {}, error});
+    // In its turn: the file may be deleted, or saved elsewhere, before it's open.
+    recorder->openURL(url, settings, tap, fileOperationQueue(),
+        [runner, completion = std::move(completion)](const Error &error) {
+            completion({error ? nullptr : runner, {}, error});
+        });
 }
 
 void AudioRecorderCoordinator::runnerDidOpen() {

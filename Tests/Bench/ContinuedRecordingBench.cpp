@@ -56,8 +56,9 @@ void makeLonger(const Url &hour, int times, const Url &url) {
 }
 } // namespace
 
-// How long the main thread is held up by going on with a long file, in milliseconds: while it's opened, while
-// recording begins, and while the file is closed. Given are an hour and four, on this disk and on a slow one.
+// How long recording holds up the main thread, in milliseconds: with a new file and its backup, and with a
+// long one, while it's opened (here, or in the background and then taken over), while recording begins, and
+// while the file is closed. Given are an hour and four, on this disk and on a slow one.
 int main() {
     MainLoop::shared().useManualClock();
     QTemporaryDir folder;
@@ -87,7 +88,22 @@ int main() {
                         MainLoop::shared().runUntil([&] { return recorder->currentTime() > wanted; }, 1);
                     }
                 };
+                const auto settings = KTAVAudioRecorder::audioSettingsForPreset(2, url, 1);
+                measure("new", [&] {
+                    recorder->setURL(place(u"new."_qs + extension), place(u"backup.wav"_qs), settings);
+                });
                 measure("setURL", [&] { recorder->setURL(url); });
+                bool isOpen = false;
+                measure("openURL", [&] {
+                    recorder->openURL(url, settings, {}, DispatchQueue::global(), [&](const Error &problem) {
+                        require(!problem, problem);
+                        isOpen = true;
+                    });
+                });
+                double longest = 0;
+                while (!isOpen)
+                    longest = std::max(longest, secondsFor([] { MainLoop::shared().runPending(); }));
+                std::printf(" then %.1f", 1000 * longest);
                 measure("record", [&] { recorder->record(); });
                 goOn(10);
                 measure("pause", [&] { recorder->pause(); });

@@ -342,6 +342,49 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
     }
 }
 
+TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
+    struct SlowDisk final : FileWrites {
+        SlowDisk() { replace(this); }
+        ~SlowDisk() override { replace(nullptr); }
+        int sync(int file) override {
+            EXPECT_FALSE(MainLoop::shared().isMainThread());
+            mayGoOn.wait(60);
+            mayGoOn.signal();
+            return FileWrites::sync(file);
+        }
+        Semaphore mayGoOn;
+    };
+    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+        const Url memo = place(name);
+        ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
+        record(1, 500);
+        recorder->stop();
+        recorder->formerFiles().target->waitUntilStored();
+        SlowDisk disk;
+        std::optional<Error> outcome;
+        const auto open = [&](const Url &url) {
+            outcome.reset();
+            recorder->openURL(url, best(url), {}, DispatchQueue::global(),
+                [&](const Error &problem) { outcome = problem; });
+        };
+        open(memo);
+        disk.mayGoOn.signal();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return outcome.has_value(); }, 60));
+        EXPECT_FALSE(*outcome);
+        EXPECT_EQ(recorder->frameLength(), Format.sampleRate);
+        record(1, 700);
+        recorder->stop();
+        recorder->formerFiles().target->waitUntilStored();
+        const AudioBuffer sound = soundOf(memo);
+        EXPECT_EQ(sound.frames(), 2 * Format.sampleRate);
+        expectTone(sound, 700, 1, 2);
+        open(place(u"nowhere/"_qs + name));
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return outcome.has_value(); }, 60));
+        EXPECT_TRUE(*outcome);
+        EXPECT_FALSE(recorder->record());
+    }
+}
+
 TEST_F(KTAVAudioRecorderTest, GoesOnWithAnotherMicrophone) {
     const Url memo = place(u"memo.wav"_qs);
     listener->session = session;
