@@ -23,26 +23,53 @@ bool wasRenamed(const Recording &recording) {
     return url && hasMemoFileGone(url);
 }
 
+/// Where others have moved it inside its folder; else null.
+Url renamedFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &list) {
+    const Url former = Url::fromFilePath(file.path, false), folder = former.deletingLastPathComponent();
+    if (file.number == 0 || !hasMemoFileGone(former))
+        return {};
+    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    for (const FolderFile &one : files.value_or(QList<FolderFile>())) {
+        const Url place = folder.appendingPathComponent(one.name);
+        if (one.number != file.number || !isMemoFileName(one.name) || (list && list->recordingForURL(place)))
+            continue;
+        // A new file may have the number of one that has gone.
+        const MemoFile found(place);
+        if (found.uid.isEmpty() ? found.fingerprint != 0 && found.fingerprint == file.fingerprint
+                                : found.uid == file.uid)
+            return place;
+    }
+    return {};
+}
+
 /// Whether nothing is left to be done. `trashed` is the file's place in the trash, if it went there.
 bool removeFile(
     const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown, Url *trashed) {
     Error error;
     FileCoordinator coordinator(list);
     bool isDone = false;
-    const auto remove = [&](const Url &url) {
-        bool isFolder = false;
-        if (!KT_fileExistsAtURL(url, &isFolder) || isFolder || (!isKnown && isAnotherFile(url, file.uid))) {
-            isDone = true;
-            return;
-        }
+    const auto remove = [&](const Url &place) {
         const auto trash = KTNSFileManagerTrash::defaultManager();
-        if (file.trash == FileRemoval::Never)
-            FileManager::defaultManager().removeItem(url.path(), &error);
-        else if (file.trash == FileRemoval::Always)
-            *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
-        else
-            *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
-        isDone = !KT_fileExistsAtURL(url);
+        // Others may rename it at any moment.
+        for (Url url = KT_fileExistsAtURL(place) ? place : renamedFile(file, list); url;
+             url = renamedFile(file, list)) {
+            bool isFolder = false;
+            const bool isThere = KT_fileExistsAtURL(url, &isFolder);
+            if (isFolder || (isThere && !isKnown && isAnotherFile(url, file.uid)))
+                break;
+            error = {};
+            if (file.trash == FileRemoval::Never)
+                FileManager::defaultManager().removeItem(url.path(), &error);
+            else if (file.trash == FileRemoval::Always)
+                *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
+            else
+                *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
+            if (KT_fileExistsAtURL(url))
+                return;
+            if (!error)
+                break;
+        }
+        isDone = true;
     };
     coordinator.write(
         Url::fromFilePath(file.path, false), FileCoordinator::WritingForDeleting, remove, &error);

@@ -575,7 +575,7 @@ private:
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
     bool wasOwnFile(const MemoFile &file) const;
     /// Of a file that others have renamed. A title that was the file's name is so again.
-    void takeNewFileName(const QString &name, bool isUbiquitous);
+    void takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName = {});
     /// After the file was written or moved.
     void noteFileNumber();
     void setDeleted(bool isDeleted);

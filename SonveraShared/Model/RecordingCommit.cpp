@@ -369,6 +369,10 @@ QList<FileRemoval> Recording::ownFiles() const {
             files.append({url.path(), uid()});
     };
     add(currentURL());
+    if (!files.isEmpty()) {
+        files.first().number = fileNumber();
+        files.first().fingerprint = fingerprint();
+    }
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     for (const QVariant &description : sourceFileDescriptions()) {
         const Url url = description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>();
@@ -392,17 +396,25 @@ void Recording::followRename() {
         return;
     const Url folder = url.deletingLastPathComponent();
     const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    QList<RecordingList::KnownFile> others;
     for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
         const Url place = folder.appendingPathComponent(file.name);
+        if (!isMemoFileName(file.name))
+            continue;
+        if (const auto other = list->recordingForURL(place)) {
+            others.append({other, file});
+            continue;
+        }
         // While there is a file of its name, only a renamed one is the memo's.
-        if ((number != 0 && file.number != known) || !isMemoFileName(file.name) ||
-            list->recordingForURL(place))
+        if (number != 0 && file.number != known)
             continue;
         if (!wasOwnFile(MemoFile(place)))
             continue;
         takeNewFileName(file.name, isCurrentURLUbiquitous());
         return;
     }
+    if (number != 0)
+        list->followExchanges(others);
 }
 
 bool Recording::wasOwnFile(const MemoFile &file) const {
@@ -418,8 +430,8 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
                                            file.number != numberOfFile(current) && !isOwn(MemoFile(current)));
 }
 
-void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
-    const QString former = fileName();
+void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
+    const QString former = formerName.isNull() ? fileName() : formerName;
     // One that the user gave may be the file's name, too.
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
                             withExtrasOf({}, storedInformation).isEmpty();

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -14,6 +15,12 @@ namespace {
 bool isSameName(const QString &one, const QString &other) {
     return one == other ||
            one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
+}
+
+/// It may say more than the row, be it only how long its sound is.
+void readRenamedFile(Recording &recording) {
+    recording.hydrateFromCurrentURLIfNeededForFileModificationDate({});
+    recording.commitSynchronously(false);
 }
 
 } // namespace
@@ -68,7 +75,7 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
             folder ? folder.path() : QStringLiteral("the cloud"), error.localizedDescription());
         return present;
     }
-    QList<std::pair<Recording::Pointer, FolderFile>> known;
+    QList<KnownFile> known;
     QList<Url> unknown;
     for (const FolderFile &file : *files) {
         if (!isMemoFileName(file.name))
@@ -84,6 +91,7 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
     // First, since another file may have got the name of a renamed one. And what has changed tells which of
     // the new files are parts of it.
     const QList<MemoFile> found = followRenames(unknown);
+    followExchanges(known);
     for (const auto &[recording, file] : std::as_const(known)) {
         if (!isSameName(recording->fileName(), file.name))
             continue;
@@ -138,12 +146,49 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
             urls.append(former);
         recording->takeNewFileName(file.url.lastPathComponent(),
             file.url.deletingLastPathComponent() == Recording::ubiquitousReferenceURL());
-        // It may say more than the row, be it only how long its sound is.
-        recording->hydrateFromCurrentURLIfNeededForFileModificationDate({});
-        recording->commitSynchronously(false);
+        readRenamedFile(*recording);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
     return unknown;
+}
+
+void RecordingList::followExchanges(const QList<KnownFile> &files) {
+    QHash<quint64, Recording::Pointer> displaced;
+    for (const auto &[recording, file] : files)
+        if (const quint64 number = recording->fileNumber();
+            number != 0 && number != file.number && isSameName(recording->fileName(), file.name))
+            displaced.insert(number, recording);
+    struct Exchange {
+        Recording::Pointer recording;
+        QString name, formerName;
+    };
+    // By the memo whose name the file has now.
+    QHash<Recording::Pointer, Exchange> exchanges;
+    QSet<Recording::Pointer> found;
+    if (displaced.size() > 1)
+        for (const auto &[former, file] : files) {
+            const auto recording = displaced.value(file.number);
+            if (!recording || displaced.value(former->fileNumber()) != former ||
+                !recording->wasOwnFile(MemoFile(
+                    former->currentURL().deletingLastPathComponent().appendingPathComponent(file.name))))
+                continue;
+            exchanges.insert(former, {recording, file.name, recording->fileName()});
+            found.insert(recording);
+        }
+    // A memo whose own file has gone keeps the one that has its name; so that one's memo stays, and so on.
+    for (const auto &recording : std::as_const(displaced))
+        for (auto lost = found.contains(recording) ? Recording::Pointer() : recording; lost;)
+            lost = exchanges.take(lost).recording;
+    const bool isInCloud = !exchanges.isEmpty() && exchanges.begin()->recording->isCurrentURLUbiquitous();
+    // What is stored by their names must not meet.
+    for (const Exchange &one : std::as_const(exchanges))
+        one.recording->setFileName(one.recording->uid() + u'.' + Paths::pathExtension(one.name), isInCloud);
+    for (const Exchange &one : std::as_const(exchanges)) {
+        Recording::memosLogger()->info("\"%@\" (%@) has exchanged its name for %@", one.recording->title(),
+            one.recording->uid(), one.name);
+        one.recording->takeNewFileName(one.name, isInCloud, one.formerName);
+        readRenamedFile(*one.recording);
+    }
 }
 
 void RecordingList::importFiles(QList<MemoFile> files) {

@@ -14,12 +14,15 @@
 #include <QBuffer>
 #include <QDir>
 #include <QImage>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
 #include <thread>
+
+#include <sys/mount.h>
 
 namespace {
 
@@ -172,6 +175,57 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     EXPECT_TRUE(memo->isFileDirty());
     EXPECT_TRUE(memo->commitSynchronously(true));
     EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
+}
+
+TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
+    const auto memo = this->memo(u"a.m4a"_qs, u"a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const QByteArray place = Recording::documentsReferencePath().toUtf8();
+    if (::mount(place.constData(), place.constData(), nullptr, MS_BIND, nullptr) != 0)
+        GTEST_SKIP() << "No right to mount";
+    {
+        const auto unmount = qScopeGuard([&] { ::umount2(place.constData(), MNT_DETACH); });
+        ASSERT_EQ(::mount(nullptr, place.constData(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+        memo->setTitle(u"b"_qs);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+        list->eraseAndRemoveRecording(memo);
+        drain();
+        list->updateAndAddRecordingsForReferenceLocations();
+        drain();
+        ASSERT_EQ(list->arrayCopy(), QList{memo});
+        EXPECT_FALSE(memo->isDeleted());
+        EXPECT_TRUE(memo->isFileDirty());
+    }
+    memo->setTitle(u"c"_qs);
+    EXPECT_TRUE(memo->commitSynchronously(true));
+    EXPECT_EQ(memo->fileName(), u"c.m4a"_qs);
+    EXPECT_EQ(read(memo->currentURL())->title(), u"c"_qs);
+}
+
+TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
+    for (const bool isDeleted : {true, false}) {
+        SCOPED_TRACE(isDeleted);
+        const auto memo = this->memo(u"a.m4a"_qs, u"a"_qs);
+        ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
+        drain();
+        bool isRenamed = false;
+        const auto viewer = std::make_shared<Viewer>(memo->currentURL(), [&] {
+            if (!std::exchange(isRenamed, true))
+                EXPECT_TRUE(QFile::rename(Recording::absoluteFilePathFor(u"a.m4a"_qs),
+                    Recording::absoluteFilePathFor(u"b.m4a"_qs)));
+        });
+        FileCoordinator::addPresenter(viewer);
+        if (isDeleted)
+            list->eraseAndRemoveRecording(memo);
+        else
+            memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, true),
+                {.format = u"wav"_qs, .recordingOwnsFiles = true});
+        drain();
+        FileCoordinator::removePresenter(viewer.get());
+        EXPECT_TRUE(isRenamed);
+        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files),
+            isDeleted ? QStringList() : QStringList{u"a.wav"_qs});
+    }
 }
 
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
