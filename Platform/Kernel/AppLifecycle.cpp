@@ -11,6 +11,7 @@ const QString AppLifecycle::didEnterBackground = QStringLiteral("ApplicationDidE
 const QString AppLifecycle::willEnterForeground = QStringLiteral("ApplicationWillEnterForeground");
 const QString AppLifecycle::didBecomeActive = QStringLiteral("ApplicationDidBecomeActive");
 const QString AppLifecycle::willTerminate = QStringLiteral("ApplicationWillTerminate");
+const QString AppLifecycle::willQuit = QStringLiteral("ApplicationWillQuit");
 const QString AppLifecycle::didReceiveMemoryWarning = QStringLiteral("ApplicationDidReceiveMemoryWarning");
 
 namespace {

@@ -13,6 +13,8 @@ public:
 
     static const QString willResignActive, didEnterBackground, willEnterForeground, didBecomeActive,
         willTerminate;
+    /// Sent on quitting, before all else. Background tasks that begin now are waited for.
+    static const QString willQuit;
     /// Sent when the device runs short of memory.
     static const QString didReceiveMemoryWarning;
 

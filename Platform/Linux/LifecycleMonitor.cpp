@@ -47,6 +47,7 @@ LifecycleMonitor::LifecycleMonitor()
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] {
         m_isQuitting = true;
         const auto &lifecycle = AppLifecycle::shared();
+        NotificationCenter::defaultCenter().post(AppLifecycle::willQuit, lifecycle);
         lifecycle->setState(AppLifecycle::State::Background);
         lifecycle->finishBackgroundTasks(secondsForTasksOnQuitting);
         lifecycle->setState(AppLifecycle::State::Terminating);

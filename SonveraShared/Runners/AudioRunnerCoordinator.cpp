@@ -259,6 +259,9 @@ void AudioRunnerCoordinator::observeSession() {
             createRunner(time);
         },
         session);
+    // Also while it plays or records: what has changed is saved as if the user had left the screen.
+    listen(
+        AppLifecycle::willQuit, [this](const Notification &) { stopCoordinator(); }, nullptr);
     listen(
         AppLifecycle::didEnterBackground,
         [this](const Notification &) {

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Runners/AudioPlayerCoordinator.h"
 #include "SonveraShared/Runners/AudioRecorderCoordinator.h"
@@ -232,6 +233,18 @@ TEST_F(AudioRunnerCoordinatorTest, KeepsWhatCouldNotBeWritten) {
     EXPECT_FALSE(error);
     const auto bookmarks = AudioFileMetadata::metadataWithURL(place).bookmarkList;
     EXPECT_TRUE(bookmarks && bookmarks->count() == 1);
+}
+
+TEST_F(AudioRunnerCoordinatorTest, SavesATitleWhenTheProgramQuitsWhileItPlays) {
+    const auto coordinator = play(u"Memo.wav"_qs);
+    ASSERT_TRUE(coordinator->start());
+    coordinator->setAudioMetadata(coordinator->audioMetadata().metadataByChangingTitle(u"Walk"_qs), true);
+    const auto &lifecycle = AppLifecycle::shared();
+    NotificationCenter::defaultCenter().post(AppLifecycle::willQuit, lifecycle);
+    // As on quitting, when nothing else is waited for.
+    lifecycle->finishBackgroundTasks(60);
+    EXPECT_EQ(AudioFileMetadata::metadataWithURL(url(u"Walk.wav"_qs)).title, u"Walk"_qs);
+    EXPECT_EQ(results, QList<Result>{Result::Renamed});
 }
 
 TEST_F(AudioRunnerCoordinatorTest, DeletesTheFile) {
