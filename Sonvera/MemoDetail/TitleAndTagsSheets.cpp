@@ -89,6 +89,11 @@ void show(const std::shared_ptr<ViewController> &presenter,
         if (sheet && how != Presentation::End::Answered)
             sheet->confirmSelectedValue();
     });
+    // Wherever the focus is.
+    around->presentation()->setEscape([weak = std::weak_ptr(sheet)] {
+        if (const auto sheet = weak.lock())
+            sheet->cancel();
+    });
     presenter->present(around);
 }
 

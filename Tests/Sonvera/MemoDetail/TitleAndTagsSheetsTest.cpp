@@ -14,7 +14,7 @@ class SheetsTest : public InterfaceTest {
 protected:
     SheetsTest() { window->setRootViewController(root); }
 
-    enum class Ending { Done, SwipedAway, Escape, WindowClosed };
+    enum class Ending { Done, SwipedAway, Escape, EscapeElsewhere, WindowClosed };
     /// Types into the sheet that stands, and leaves it.
     void typeAndEnd(const QString &text, Ending ending) {
         settle();
@@ -31,6 +31,12 @@ protected:
             break;
         case Ending::Escape:
             QTest::keyClick(field, Qt::Key_Escape);
+            break;
+        case Ending::EscapeElsewhere:
+            QTest::keyClick(field, Qt::Key_Tab);
+            settle();
+            ASSERT_NE(QApplication::focusWidget(), field);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
             break;
         case Ending::WindowClosed:
             window->close();
@@ -51,7 +57,7 @@ TEST_F(SheetsTest, OnlyCancellingLosesWhatWasEntered) {
         Ending ending;
         bool isTaken;
     } cases[] = {{Ending::Done, true}, {Ending::SwipedAway, true}, {Ending::Escape, false},
-        {Ending::WindowClosed, true}};
+        {Ending::EscapeElsewhere, false}, {Ending::WindowClosed, true}};
     for (const auto &[ending, isTaken] : cases) {
         SCOPED_TRACE(int(ending));
         memo->setTitle("Talk");
