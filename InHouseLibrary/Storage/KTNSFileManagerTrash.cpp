@@ -39,9 +39,11 @@ void addListAttributes(QVariantMap &attributes, qint64 entry, bool isEntryItself
     if (entry < 0)
         return;
     const QVariant origin = list.contextOfItemAtIndex(entry);
-    if (isEntryItself && isText(origin))
-        attributes.insert(
-            KTNSFileDisplayName, KT_URLWithRelativePathAndIdentifier(origin.toString()).lastPathComponent());
+    if (isEntryItself && isText(origin)) {
+        const Url place = KT_URLWithRelativePathAndIdentifier(origin.toString());
+        attributes.insert(KTNSFileDisplayName, place.lastPathComponent());
+        attributes.insert(KTNSFileTrashedFrom, QVariant::fromValue(place));
+    }
     attributes.insert(KTNSFileExpirationDate,
         QVariant::fromValue(list.dateOfItemAtIndex(entry).addingSeconds(list.itemExpirationTime())));
 }

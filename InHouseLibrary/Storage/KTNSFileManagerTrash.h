@@ -3,6 +3,10 @@
 #include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 
+/// The attribute that says where an item lay before (address); only of what was moved into the trash, or was
+/// registered there.
+inline const QString KTNSFileTrashedFrom = QStringLiteral("KTNSFileTrashedFrom");
+
 /// The trash: a folder whose items stay for 30 days and remember where they came from.
 ///
 /// Its item URLs have the scheme "trash". What an entry of the list loses, loses its file: that is how items

@@ -10,7 +10,9 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 
 namespace {
@@ -72,8 +74,8 @@ QString TrashViewController::descriptionForSetting(const QVariantMap &, const QV
     return s_size ? KTNSNumberFormatter::stringFromFileSize(*s_size) : QString();
 }
 
-QList<TrashViewController::Item> TrashViewController::loadItems() {
-    QList<Item> items;
+TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
+    Items items;
     KTNSFileManager::AttributesList attributes;
     const auto trash = KTNSFileManagerTrash::defaultManager();
     const Url folder = trash->baseURL();
@@ -81,14 +83,22 @@ QList<TrashViewController::Item> TrashViewController::loadItems() {
     for (const QVariantMap &item : std::as_const(attributes)) {
         const QString fileName = item.value(KTNSFileName).toString();
         const QVariant date = item.value(KTNSFileExpirationDate);
-        items.append({folder.appendingPathComponent(fileName),
-            Paths::deletingPathExtension(item.value(KTNSFileDisplayName, fileName).toString()),
-            isDate(date) ? std::optional(date.value<Date>()) : std::nullopt});
+        // They were recorded right there.
+        const Url origin = item.value(KTNSFileTrashedFrom).value<Url>();
+        const bool isCopy = !origin || isInTrash(origin);
+        // One that is still being written has no origin yet.
+        if (!origin && isRecording)
+            continue;
+        (isCopy ? items.copies : items.deleted)
+            .append({folder.appendingPathComponent(fileName),
+                Paths::deletingPathExtension(item.value(KTNSFileDisplayName, fileName).toString()),
+                isDate(date) ? std::optional(date.value<Date>()) : std::nullopt});
     }
     // What was deleted last stands first.
-    std::stable_sort(items.begin(), items.end(), [](const Item &one, const Item &other) {
-        return one.removalDate && (!other.removalDate || *other.removalDate < *one.removalDate);
-    });
+    for (QList<Item> *part : {&items.deleted, &items.copies})
+        std::stable_sort(part->begin(), part->end(), [](const Item &one, const Item &other) {
+            return one.removalDate && (!other.removalDate || *other.removalDate < *one.removalDate);
+        });
     return items;
 }
 
@@ -117,8 +127,10 @@ void TrashViewController::viewWillAppear(bool animated) {
 }
 
 void TrashViewController::reload() {
-    queue()->async([weak = std::weak_ptr(sharedFrom(this))] {
-        const QList<Item> items = loadItems();
+    const bool isRecording =
+        RecordingAudioManager::sharedRecordingAudioManager()->mode() == RecordingAudioManager::RecordingMode;
+    queue()->async([weak = std::weak_ptr(sharedFrom(this)), isRecording] {
+        const Items items = loadItems(isRecording);
         MainLoop::shared().post([weak, items] {
             const auto self = weak.lock();
             if (!self)
@@ -133,11 +145,11 @@ void TrashViewController::reload() {
 }
 
 QVariant TrashViewController::elementForRow(TableView *, const IndexPath &path) {
-    return m_items.value(path.row).file.path();
+    return itemsIn(path.section).value(path.row).file.path();
 }
 
 TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath &path) {
-    const Item &item = m_items[path.row];
+    const Item &item = itemsIn(path.section)[path.row];
     auto *cell = table->dequeue(QStringLiteral("TrashCell"));
     cell->setText(item.title);
     static const DatePattern pattern =
@@ -148,21 +160,27 @@ TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath
     return cell;
 }
 
-QString TrashViewController::titleForFooter(TableView *, int) {
-    return m_isLoaded && m_items.isEmpty() ? localizedText("IsEmpty") : QString();
+QString TrashViewController::titleForHeader(TableView *, int section) {
+    return section == 0 ? QString() : localizedText("Trash-Copies");
+}
+
+QString TrashViewController::titleForFooter(TableView *, int section) {
+    if (section != 0)
+        return localizedText("Trash-CopiesNote");
+    return m_isLoaded && m_items.deleted.isEmpty() ? localizedText("IsEmpty") : QString();
 }
 
 void TrashViewController::updateButtons() {
     const bool hasChecked = !tableView()->indexPathsForSelectedRows().isEmpty();
     m_restore->setEnabled(hasChecked);
     m_delete->setEnabled(hasChecked);
-    m_empty->setEnabled(!m_items.isEmpty());
+    m_empty->setEnabled(!m_items.deleted.isEmpty() || !m_items.copies.isEmpty());
 }
 
 QList<Url> TrashViewController::checkedFiles() {
     QList<Url> files;
     for (const IndexPath &path : tableView()->indexPathsForSelectedRows())
-        files.append(m_items.value(path.row).file);
+        files.append(itemsIn(path.section).value(path.row).file);
     return files;
 }
 

@@ -9,7 +9,8 @@
 #include <optional>
 
 /// Deleted memos, which can be restored until their day of removal. What the toolbar does, it does to the
-/// checked ones.
+/// checked ones. The copies that recordings leave in the trash, in case their memos get damaged, stand apart:
+/// nobody has deleted them.
 class TrashViewController : public KTUITableViewOrientable, public KTUISettingsCustomViewController {
 public:
     void init();
@@ -28,10 +29,12 @@ public:
 
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
-    int numberOfRows(TableView *, int) override { return int(m_items.size()); }
+    int numberOfSections(TableView *) override { return m_items.copies.isEmpty() ? 1 : 2; }
+    int numberOfRows(TableView *, int section) override { return int(itemsIn(section).size()); }
     QVariant elementForRow(TableView *, const IndexPath &path) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
-    QString titleForFooter(TableView *, int) override;
+    QString titleForHeader(TableView *, int section) override;
+    QString titleForFooter(TableView *, int section) override;
     EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }
     void didSelectRow(TableView *, const IndexPath &) override { updateButtons(); }
     void didDeselectRow(TableView *, const IndexPath &) override { updateButtons(); }
@@ -43,7 +46,11 @@ private:
         QString title;
         std::optional<Date> removalDate;
     };
-    static QList<Item> loadItems();
+    struct Items {
+        QList<Item> deleted, copies;
+    };
+    static Items loadItems(bool isRecording);
+    const QList<Item> &itemsIn(int section) const { return section == 0 ? m_items.deleted : m_items.copies; }
 
     void reload();
     void updateButtons();
@@ -57,7 +64,7 @@ private:
 
     static std::optional<quint64> s_size;
     KTUISettingsValues m_defaults;
-    QList<Item> m_items;
+    Items m_items;
     bool m_isLoaded = false;
     std::shared_ptr<BarButtonItem> m_restore, m_delete, m_empty;
 };

@@ -103,6 +103,9 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
     if (trashed) {
         recording->takeExtrasFromTrash(trashed);
         bringBackSegments(recording, trashed);
+        // The user is waiting for it in the list, where it shouldn't seem to be empty.
+        if (!MainLoop::shared().isMainThread())
+            recording->recalculateFileInfoData();
     }
     if (!addOrDeleteRecordingByCheckingContainsFileName(recording))
         return nullptr;

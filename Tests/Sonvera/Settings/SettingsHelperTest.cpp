@@ -231,6 +231,27 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     EXPECT_EQ(list->count(), 1);
 }
 
+TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url copy = trash->baseURL().appendingPathComponent(u"Talk.wav"_qs);
+    saveSound(copy.path(), tone({44100, 1}, 2, 440));
+    trash->registerItemAtFileURL(copy);
+    const auto screen = make<TrashViewController>();
+    window->setRootViewController(make<NavigationController>(screen));
+    auto *table = screen->tableView();
+    ASSERT_TRUE(wait([&] { return table->numberOfSections() == 2; }));
+    EXPECT_EQ(table->numberOfRows(0), 0);
+    EXPECT_EQ(table->cellForRow({1, 0})->text(), u"Talk"_qs);
+
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({1, 0}).center());
+    settle();
+    screen->navigationItem()->toolbarItems()[1]->perform();
+    ASSERT_TRUE(wait([&] { return list->count() == 1; }));
+    // As soon as it is in the list.
+    EXPECT_NEAR(list->arrayCopy().front()->duration(), 2, 0.1);
+    ASSERT_TRUE(wait([&] { return table->numberOfSections() == 1; }));
+}
+
 TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
     const auto set = [&](bool isUsed) {
         UserDefaults::setUseiCloud(isUsed);
