@@ -87,6 +87,10 @@ int main(int argc, char **argv) {
     });
 
     QSocketNotifier ending(signals, QSocketNotifier::Read);
-    QObject::connect(&ending, &QSocketNotifier::activated, [] { MainLoop::shared().quit(); });
+    QObject::connect(&ending, &QSocketNotifier::activated, [] {
+        // Open sheets keep what was entered.
+        QApplication::closeAllWindows();
+        MainLoop::shared().quit();
+    });
     return MainLoop::shared().run();
 }
