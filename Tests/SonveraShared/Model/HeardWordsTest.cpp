@@ -112,7 +112,7 @@ TEST_F(HeardWordsTest, AreReadByOtherPrograms) {
         segments.removeIf([](const auto &segment) { return segment.substring.isEmpty(); });
         ASSERT_EQ(segments.size(), heard.segments().size());
         for (qsizetype index = 0; index < segments.size(); ++index) {
-            const auto &expected = heard.segments()[index];
+            const auto expected = heard.segments()[index];
             EXPECT_EQ(segments[index].substring, expected.substring);
             EXPECT_NEAR(segments[index].timestamp, expected.timestamp, 0.002);
             EXPECT_NEAR(segments[index].duration, expected.duration, 0.002);
