@@ -7,15 +7,43 @@
 #include <QFontMetricsF>
 
 #include <cmath>
+#include <numeric>
 
 namespace {
-// Digits are as wide as the widest one.
-double widthOfDigit(const QFontMetricsF &metrics) {
-    double width = 0;
-    for (char16_t digit = u'0'; digit <= u'9'; ++digit)
-        width = std::max(width, metrics.horizontalAdvance(QChar(digit)));
-    return width;
-}
+/// What each character of a time takes. Digits are all as wide as the widest one. The distances of fonts are
+/// for small sizes; large digits stand closer.
+class TimeCells {
+public:
+    explicit TimeCells(const QFont &font)
+        : m_metrics(font)
+        , m_gap(font.pixelSize() >= LargeSize ? LargeGap * font.pixelSize() : 0) {
+        for (char16_t digit = u'0'; digit <= u'9'; ++digit)
+            m_digit = std::max(m_digit, ownWidth(QChar(digit)));
+    }
+    double width(QChar character) const { return character.isDigit() ? m_digit : ownWidth(character); }
+    double width(const QString &text) const {
+        return std::accumulate(text.begin(), text.end(), 0.0,
+            [this](double sum, QChar character) { return sum + width(character); });
+    }
+    /// From the cell's start to where the character is drawn.
+    double indent(QChar character) const {
+        if (m_gap == 0)
+            return (width(character) - m_metrics.horizontalAdvance(character)) / 2;
+        return width(character) / 2 - m_metrics.boundingRect(character).center().x();
+    }
+
+private:
+    static constexpr int LargeSize = 60;
+    static constexpr double LargeGap = 0.07;
+
+    double ownWidth(QChar character) const {
+        const double usual = m_metrics.horizontalAdvance(character);
+        return m_gap == 0 ? usual : std::min(usual, m_metrics.boundingRect(character).width() + m_gap);
+    }
+
+    QFontMetricsF m_metrics;
+    double m_gap, m_digit = 0;
+};
 
 QPointF baselineOf(const QFontMetricsF &metrics, const QRectF &rect, double width, Qt::Alignment alignment) {
     double x = rect.left(), y = rect.top() + metrics.ascent();
@@ -46,7 +74,11 @@ void drawText(QPainter &painter, const QRectF &rect, const QString &text, const 
     }
     painter.setFont(font);
     painter.setPen(color);
+    // Each text reads its own way, whatever the interface's: dots that stand for its end are at its end.
+    const Qt::LayoutDirection direction = painter.layoutDirection();
+    painter.setLayoutDirection(Qt::LayoutDirectionAuto);
     painter.drawText(baselineOf(metrics, rect, width, alignment), shown);
+    painter.setLayoutDirection(direction);
 }
 
 QFont fittingFont(QFont font, const QString &text, double width) {
@@ -75,26 +107,18 @@ void drawLabel(QPainter &painter, const QRectF &rect, const QString &text, const
 }
 
 double widthOfTime(const QString &text, const QFont &font) {
-    const QFontMetricsF metrics(font);
-    const double cell = widthOfDigit(metrics);
-    double width = 0;
-    for (QChar character : text)
-        width += character.isDigit() ? cell : metrics.horizontalAdvance(character);
-    return width;
+    return TimeCells(font).width(text);
 }
 
 void drawTime(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
     const QColor &color, Qt::Alignment alignment) {
-    const QFontMetricsF metrics(font);
-    const double cell = widthOfDigit(metrics);
+    const TimeCells cells(font);
     painter.setFont(font);
     painter.setPen(color);
-    QPointF place = baselineOf(metrics, rect, widthOfTime(text, font), alignment);
+    QPointF place = baselineOf(QFontMetricsF(font), rect, cells.width(text), alignment);
     for (QChar character : text) {
-        const double own = metrics.horizontalAdvance(character);
-        const double width = character.isDigit() ? cell : own;
-        painter.drawText(place + QPointF((width - own) / 2, 0), QString(character));
-        place.rx() += width;
+        painter.drawText(place + QPointF(cells.indent(character), 0), QString(character));
+        place.rx() += cells.width(character);
     }
 }
 

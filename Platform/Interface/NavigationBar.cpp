@@ -13,6 +13,8 @@ const QString NavigationItem::appearanceKey = QStringLiteral("appearance");
 namespace {
 // The grounds of buttons begin at the outer margin; their touch areas reach a little further.
 constexpr int TextMargin = Theme::OuterMargin - 4, IconMargin = 4;
+// Arrows are narrower than other icons.
+constexpr int BackMargin = 1, BackIconSize = 18;
 // A back button that has less has its arrow alone.
 constexpr int LeastBackWidth = 80, BackIconWidth = 35;
 
@@ -70,6 +72,7 @@ void NavigationBar::rebuild() {
         auto *back = new Button(name, Button::Look::Plain, this);
         back->setIcon(layoutDirection() == Qt::RightToLeft ? QStringLiteral("chevron-right")
                                                            : QStringLiteral("chevron-left"));
+        back->setIconSize(BackIconSize);
         back->addHandler(Control::PrimaryAction, [go = m_back] { go(); });
         m_left << back;
     }
@@ -127,11 +130,12 @@ void NavigationBar::place() {
     for (const auto &view : m_left) {
         if (!view)
             continue;
+        const bool isBack = m_item->leftItems().isEmpty();
         if (left == 0)
-            left = hasGround(view) ? TextMargin : IconMargin;
+            left = isBack ? BackMargin : hasGround(view) ? TextMargin : IconMargin;
         QSize size = sizeOf(view);
         // The title of the screen before is the first to make room.
-        if (m_item->leftItems().isEmpty()) {
+        if (isBack) {
             const int room = right - left - int(wanted) - 2 * Theme::OuterMargin;
             if (room < size.width())
                 size.setWidth(room < LeastBackWidth ? BackIconWidth : room);
@@ -189,9 +193,23 @@ void Toolbar::setItems(const BarButtonItems &items) {
     rebuild();
 }
 
+bool Toolbar::isNarrow() const {
+    if (window()->width() < Theme::CompactWidth)
+        return true;
+    int all = 0;
+    for (const auto &item : m_items) {
+        if (item->isSpace() || !item->showsTitle() || item->title().isEmpty())
+            return false;
+        Button button(item->title(), Button::Look::Plain);
+        button.setIcon(item->icon());
+        all += button.sizeHint().width();
+    }
+    return all > width() - 2 * TextMargin;
+}
+
 void Toolbar::rebuild() {
     removeViews(m_views, this);
-    m_isStacked = window()->width() < Theme::CompactWidth;
+    m_isStacked = isNarrow();
     for (const auto &item : m_items) {
         if (item->isSpace()) {
             m_views << nullptr;
@@ -255,7 +273,7 @@ void Toolbar::place() {
 
 void Toolbar::resizeEvent(QResizeEvent *event) {
     QWidget::resizeEvent(event);
-    if (m_isStacked != (window()->width() < Theme::CompactWidth))
+    if (m_isStacked != isNarrow())
         rebuild();
     else
         place();

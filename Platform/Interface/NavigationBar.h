@@ -45,6 +45,8 @@ protected:
 private:
     void rebuild();
     void place();
+    /// Whether titles stand below their icons: on phones, and where they have no room beside them.
+    bool isNarrow() const;
 
     BarButtonItems m_items;
     QList<QPointer<QWidget>> m_views;

@@ -16,6 +16,11 @@
 namespace {
 constexpr int TipWidth = 28, TipHeight = 12;
 constexpr int PopoverMargin = 8;
+/// How far the shadow's rectangles reach beyond the panel, the largest first.
+struct Shadow {
+    int spread, drop, opacity;
+};
+constexpr Shadow Shadows[] = {{9, 4, 5}, {5, 3, 8}, {2, 2, 9}};
 
 QSize usualSize(Presentation::Style style) {
     return style == Presentation::Style::Popover ? QSize(414, 460) : QSize(540, 640);
@@ -58,6 +63,10 @@ protected:
             painter.setPen(QPen(Theme::color(Theme::Color::QuaternaryLabel), 1));
             painter.drawRoundedRect(
                 QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), radius - 0.5, radius - 0.5);
+            // The border goes on around the tip.
+            painter.fillRect(QRectF(m_host->m_tip.x() - x() - TipWidth / 2.0 + 1,
+                                 m_host->m_isTipBelow ? height() - 1 : 0, TipWidth - 2, 1),
+                Theme::color(Theme::Color::Background));
         }
     }
 
@@ -177,9 +186,9 @@ void PresentationHost::paintGround(QPainter &painter) const {
         return;
     }
     const QRectF panel = m_panel->geometry();
-    for (int i = 1; i <= 3; ++i)
-        fillRounded(painter, panel.adjusted(-i * 2, -i * 2, i * 2, i * 2 + 1), Theme::SheetRadius + i * 2,
-            QColor(0, 0, 0, 10));
+    for (const auto &[spread, drop, opacity] : Shadows)
+        fillRounded(painter, panel.adjusted(-spread, drop - spread, spread, drop + spread),
+            Theme::SheetRadius + spread, QColor(0, 0, 0, opacity));
 }
 
 void PresentationHost::paintEvent(QPaintEvent *) {

@@ -58,7 +58,7 @@ SearchBar::SearchBar(QWidget *parent)
     , m_scopes(new SegmentedControl({}, this)) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_field->setGround(true);
-    m_field->setFont(Theme::font(Theme::TextStyle::MessageText));
+    m_field->setFont(Theme::font(15));
     m_field->setLeftView(new Magnifier);
     m_field->setClearButtonMode(TextField::ViewMode::Always);
     m_field->setDelegate(m_fieldDelegate);

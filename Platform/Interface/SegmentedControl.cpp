@@ -12,7 +12,7 @@ namespace {
 constexpr int IconSize = 20;
 
 QFont fontOfSegment(bool isSelected) {
-    return Theme::font(15, isSelected ? QFont::DemiBold : QFont::Medium);
+    return Theme::font(14, isSelected ? QFont::DemiBold : QFont::Medium);
 }
 } // namespace
 

@@ -252,9 +252,9 @@ void Slider::paintTrack(QPainter &painter, const QRectF &track, const QRectF &th
             std::swap(before, after);
     }
     const auto fill = [&](const QRectF &part, Theme::Color color) {
-        if (part.width() > 0 && part.height() > 0)
-            fillRounded(painter, part, std::min({TrackThickness, part.width(), part.height()}) / 2,
-                Theme::color(color));
+        // What is shorter would be a dot.
+        if (part.width() >= TrackThickness && part.height() >= TrackThickness)
+            fillRounded(painter, part, TrackThickness / 2, Theme::color(color));
     };
     if (m_isThumbHidden) {
         fill(track, Theme::Color::QuaternaryLabel);

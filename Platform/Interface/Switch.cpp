@@ -49,10 +49,13 @@ void Switch::paintEvent(QPaintEvent *) {
         Theme::blended(
             ground, Theme::color(isEnabled() ? Theme::Color::TertiaryLabel : Theme::Color::QuaternaryLabel)));
     const double size = Height - 2 * Margin;
+    // The thumb is bright while it is off, in the dark, too.
+    const bool isBright = Theme::isDark() && isEnabled();
+    QColor thumb = Theme::color(isEnabled() ? Theme::Color::OnAccent : Theme::Color::Background);
+    thumb.setAlphaF(float(m_place));
     fillRounded(painter,
         {track.left() + Margin + m_place * (Width - Height), track.top() + Margin, size, size}, size / 2,
-        isOn() && isEnabled() ? Theme::color(Theme::Color::OnAccent)
-                              : Theme::color(Theme::Color::Background));
+        Theme::blended(thumb, Theme::color(isBright ? Theme::Color::Label : Theme::Color::Background)));
     if (state() & Focused)
         drawFocusRing(painter, track, Height / 2);
 }

@@ -330,8 +330,11 @@ void TableViewCell::paintControls(QPainter &painter) const {
             painter.setPen(Qt::NoPen);
             painter.setBrush(Theme::color(Theme::Color::Accent));
             painter.drawEllipse(circle);
-            Icon::draw(painter, QStringLiteral("check-lg"), circle.adjusted(5, 5, -5, -5),
-                Theme::color(Theme::Color::OnAccent));
+            painter.setPen(
+                QPen(Theme::color(Theme::Color::OnAccent), 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+            painter.setBrush(Qt::NoBrush);
+            painter.drawPolyline(
+                QPolygonF{{7.5, 12.5}, {10.5, 15.5}, {16.5, 9}}.translated(circle.topLeft()));
         } else {
             painter.setPen(QPen(Theme::color(Theme::Color::TertiaryLabel), 2));
             painter.setBrush(Qt::NoBrush);

@@ -37,7 +37,7 @@ TextField::TextField(QWidget *parent)
     connect(this, &QLineEdit::textChanged, this, [this](const QString &text) { textDidChange(text); });
     auto *clear = Button::withIcon(QStringLiteral("x-circle-fill"), interfaceText("ClearButtonTitle"), this);
     clear->setIconSize(16);
-    clear->setContentColor(Theme::Color::TertiaryLabel);
+    clear->setContentColor(Theme::Color::SecondaryLabel);
     clear->setFocusPolicy(Qt::NoFocus);
     clear->addHandler(Control::PrimaryAction, [this] { clearByButton(); });
     clear->hide();
@@ -169,7 +169,7 @@ void TextField::layoutViews() {
         if (!isShown)
             return;
         const QSize size = side.view->sizeHint();
-        const int width = side.view == m_clear.view ? 32 : size.width();
+        const int width = side.view == m_clear.view ? (m_hasGround ? Theme::TouchSize : 32) : size.width();
         const bool isAtLeft = isLeft == (layoutDirection() != Qt::RightToLeft);
         const int distance = isLeft ? 0 : right;
         side.view->setGeometry(isAtLeft ? distance : this->width() - width - distance,

@@ -1,11 +1,13 @@
 #include "Platform/Interface/Theme.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/InterfaceStyle.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Linux/DesktopSettings.h"
 
 #include <QApplication>
 #include <QPalette>
+#include <QToolTip>
 
 #include <array>
 #include <cmath>
@@ -105,8 +107,9 @@ QPalette palette(State &state) {
     set(QPalette::Base, Color::Background);
     set(QPalette::AlternateBase, Color::SecondaryBackground);
     set(QPalette::Button, Color::Background);
-    set(QPalette::ToolTipBase, Color::Background);
-    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText})
+    set(QPalette::ToolTipBase, Color::Label);
+    set(QPalette::ToolTipText, Color::Background);
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
         set(role, Color::Label);
     set(QPalette::PlaceholderText, Color::SecondaryLabel);
     set(QPalette::Highlight, Color::Accent);
@@ -190,12 +193,14 @@ void setAppearance(const Appearance &appearance) {
         return;
     QApplication::setFont(font(14));
     QApplication::setPalette(palette(state()));
+    QToolTip::setFont(font(TextStyle::Footnote));
+    QToolTip::setPalette(QApplication::palette());
 }
 
 void followDesktop() {
     const bool isDark = QApplication::palette().color(QPalette::Window).lightness() < 128;
     // Styles that follow the desktop by themselves would mix its colours with these.
-    QApplication::setStyle(QStringLiteral("Fusion"));
+    QApplication::setStyle(new InterfaceStyle);
     Appearance usual;
     usual.isDark = isDark;
     setAppearance(usual);

@@ -4,6 +4,12 @@
 
 #include <QPainter>
 
+namespace {
+constexpr int FirstWidth = 380;
+/// What the second keeps while the first can get narrower, and what the first keeps.
+constexpr int SecondWidth = 360, LeastFirstWidth = 300;
+} // namespace
+
 class ColumnsViewController::Frame : public QWidget {
 public:
     explicit Frame(ColumnsViewController *controller)
@@ -15,11 +21,11 @@ protected:
         if (m_controller->isCollapsed())
             return;
         QPainter painter(this);
-        painter.fillRect(FirstWidth, 0, 1, height(), Theme::color(Theme::Color::Separator));
+        const int line = m_controller->firstWidth();
+        painter.fillRect(line, 0, 1, height(), Theme::color(Theme::Color::Separator));
         // Red bars are one.
         if (m_controller->m_areBarsRed)
-            painter.fillRect(
-                FirstWidth, 0, 1, Theme::NavigationBarHeight, Theme::color(Theme::Color::Record));
+            painter.fillRect(line, 0, 1, Theme::NavigationBarHeight, Theme::color(Theme::Color::Record));
     }
 
 private:
@@ -55,6 +61,10 @@ QList<std::shared_ptr<ViewController>> ColumnsViewController::seenChildren() con
     return {m_first, m_second};
 }
 
+int ColumnsViewController::firstWidth() {
+    return std::clamp(view()->width() - SecondWidth, LeastFirstWidth, FirstWidth);
+}
+
 void ColumnsViewController::layOut() {
     const QRect all = view()->rect();
     const bool isCollapsed = all.width() < Theme::CompactWidth;
@@ -72,7 +82,7 @@ void ColumnsViewController::layOut() {
         if (m_collapseHandler)
             m_collapseHandler();
     }
-    m_first->view()->setGeometry(isCollapsed ? all : QRect(0, 0, FirstWidth, all.height()));
+    m_first->view()->setGeometry(isCollapsed ? all : QRect(0, 0, firstWidth(), all.height()));
     if (!isCollapsed)
-        m_second->view()->setGeometry(all.adjusted(FirstWidth + 1, 0, 0, 0));
+        m_second->view()->setGeometry(all.adjusted(firstWidth() + 1, 0, 0, 0));
 }

@@ -5,8 +5,6 @@
 /// Two screens side by side, or, in a narrow window, the first alone.
 class ColumnsViewController : public ViewController {
 public:
-    static constexpr int FirstWidth = 380;
-
     void init(const std::shared_ptr<ViewController> &first, const std::shared_ptr<ViewController> &second);
 
     bool isCollapsed() const { return m_isCollapsed; }
@@ -23,6 +21,7 @@ protected:
 private:
     class Frame;
     void layOut();
+    int firstWidth();
 
     std::shared_ptr<ViewController> m_first, m_second;
     std::function<void()> m_collapseHandler;

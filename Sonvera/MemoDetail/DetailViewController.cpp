@@ -385,13 +385,15 @@ QList<std::shared_ptr<ViewController>> DetailViewController::seenChildren() cons
 void DetailViewController::showState() {
     const auto state = m_starter->state();
     const bool isTaking = state == TakeStarter::State::Recording;
+    const bool isWaiting =
+        state == TakeStarter::State::WaitsForSound || state == TakeStarter::State::CountsDown;
     const auto &item = navigationItem();
-    item->setTitle(!m_recording                       ? QString()
-                   : !isEditing()                     ? localizedText("Detail-Memo")
-                   : isTaking                         ? localizedText("Detail-Recording")
-                   : state != TakeStarter::State::Off ? localizedText("Detail-Waiting")
-                   : m_recording->duration() > 0      ? localizedText("Detail-Paused")
-                                                      : localizedText("Detail-NewMemo"));
+    item->setTitle(!m_recording                  ? QString()
+                   : !isEditing()                ? localizedText("Detail-Memo")
+                   : isTaking                    ? localizedText("Detail-Recording")
+                   : isWaiting                   ? localizedText("Detail-Waiting")
+                   : m_recording->duration() > 0 ? localizedText("Detail-Paused")
+                                                 : localizedText("Detail-NewMemo"));
     item->setRed(isTaking);
     if (isTaking && !m_recordingTitle)
         m_recordingTitle = new RecordingTitle;

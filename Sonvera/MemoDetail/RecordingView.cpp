@@ -128,7 +128,9 @@ void RecordingView::layOut() {
     meters = shrink(meters, meters / 3);
     time = shrink(time, LeastTime);
     const int all = measures.title + aboveTime + time + aboveMeters + meters + reason;
-    int top = std::max(Theme::OuterMargin / 2, (room - all) / 2);
+    // In the middle of what is free during a take, when no reason is given and the card has a row less.
+    const int usualRoom = room + (isCompact ? Theme::rowHeight() : 0);
+    int top = std::max(Theme::OuterMargin / 2, std::min((usualRoom - all + reason) / 2, room - all));
 
     m_title->setFont(Theme::font(measures.title, QFont::DemiBold));
     const int title = std::min(m_title->sizeHint().width(), readable);

@@ -84,6 +84,8 @@ void PlayBar::followList() {
         m_listObservation =
             memos->observe(KTNSSortedArrayArrayKey, [this](const Change &) { showNeighbours(); });
     showNeighbours();
+    if (std::exchange(m_isTipDue, false))
+        showTip();
 }
 
 void PlayBar::showNeighbours() {
@@ -284,6 +286,11 @@ void PlayBar::paintEvent(QPaintEvent *) {
 
 void PlayBar::showTip() {
     if (!UserDefaults::isShowStartupTips() || m_tip)
+        return;
+    // Before the first memo there is nothing to try it on. A long list may only be on its way.
+    const auto &memos = m_coordinator->recordingList();
+    m_isTipDue = memos && memos->isEmpty();
+    if (m_isTipDue)
         return;
     m_tip = new KTUITipOverlay(this);
     m_tip->loadTipsFromResource("tips");

@@ -75,6 +75,8 @@ private:
     Animation m_opening;
 
     KTUITipOverlay *m_tip = nullptr;
+    /// It waits for a list with memos.
+    bool m_isTipDue = false;
     /// What the tip takes of the height.
     int m_tipHeight = 0;
     Timer m_tipTimer, m_holdTimer;

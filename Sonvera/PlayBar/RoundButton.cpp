@@ -6,6 +6,8 @@
 namespace {
 // For the focus ring.
 constexpr int Margin = 4;
+constexpr int UsualDiameter = 52;
+constexpr double IconShare = 0.54, LargeIconShare = 0.44;
 } // namespace
 
 RoundButton::RoundButton(QWidget *parent, int diameter)
@@ -54,7 +56,7 @@ void RoundButton::paintEvent(QPaintEvent *) {
     const Theme::Color content = !isEnabled() ? Theme::Color::TertiaryLabel
                                  : m_isRed    ? Theme::Color::OnRecord
                                               : Theme::Color::OnAccent;
-    const double size = std::round(m_diameter * 0.54);
+    const double size = std::round(m_diameter * (m_diameter > UsualDiameter ? LargeIconShare : IconShare));
     Icon::draw(painter, m_icon, {ground.center() - QPointF(size / 2, size / 2), QSizeF(size, size)},
         Theme::color(content));
     if (state() & Focused)

@@ -112,8 +112,7 @@ void TrashViewController::viewDidLoad() {
         confirm(localizedText("Trash-EmptyQuestion"), localizedText("Trash-Empty"), m_empty,
             [this] { emptyTrash(reloader()); });
     });
-    navigationItem()->setToolbarItems(
-        {BarButtonItem::flexibleSpace(), m_restore, m_delete, BarButtonItem::flexibleSpace()});
+    navigationItem()->setToolbarItems({m_restore, m_delete});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
     tableView()->setRowHeight(rowHeight, textHeight);
     tableView()->setAllowsMultipleSelectionDuringEditing(true);

@@ -5,6 +5,7 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/InterfaceStyle.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -91,6 +92,7 @@ int main(int argc, char **argv) {
     qputenv("SONVERA_HOME", home.filePath(QStringLiteral("home")).toUtf8());
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     QApplication application(argc, argv);
+    QApplication::setStyle(new InterfaceStyle);
     // The day of the drafts.
     MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(9, 41))));
 

@@ -47,7 +47,7 @@ TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
     EXPECT_EQ(detailLeft(), 0);
     int leaves = 0;
     screens->detailViewController()->addLeaveHandler([&] { ++leaves; });
-    for (const auto &[width, left] : {std::pair(1200, 381), {599, 0}, {600, 381}, {390, 0}}) {
+    for (const auto &[width, left] : {std::pair(1200, 381), {599, 0}, {740, 381}, {600, 301}, {390, 0}}) {
         resize(width);
         EXPECT_EQ(detailLeft(), left) << width;
         EXPECT_EQ(screens->presentationDoneInPopover(), left > 0);

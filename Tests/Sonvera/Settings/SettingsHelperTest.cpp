@@ -201,7 +201,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
         settle();
     };
     const auto items = screen->navigationItem()->toolbarItems();
-    const auto restore = items[1], remove = items[2], empty = screen->navigationItem()->rightItems()[0];
+    const auto restore = items[0], remove = items[1], empty = screen->navigationItem()->rightItems()[0];
     EXPECT_FALSE(restore->isEnabled() || remove->isEnabled());
 
     check({u"Walk"_qs, u"Picture"_qs});
@@ -245,7 +245,7 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
 
     QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({1, 0}).center());
     settle();
-    screen->navigationItem()->toolbarItems()[1]->perform();
+    screen->navigationItem()->toolbarItems()[0]->perform();
     ASSERT_TRUE(wait([&] { return list->count() == 1; }));
     // As soon as it is in the list.
     EXPECT_NEAR(list->arrayCopy().front()->duration(), 2, 0.1);

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QProxyStyle>
+
+/// Gives Qt's own menus, tool tips and text cursors the measures and colours of the rest.
+class InterfaceStyle : public QProxyStyle {
+public:
+    InterfaceStyle();
+    int pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const override;
+    QSize sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &contents,
+        const QWidget *widget) const override;
+    void drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter,
+        const QWidget *widget) const override;
+};
