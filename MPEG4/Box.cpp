@@ -22,6 +22,9 @@ qsizetype prefixSize(BoxType type, BoxType parent, QByteArrayView content) {
     case fourCharCode("tref"):
     case fourCharCode("udta"):
     case fourCharCode("ilst"):
+    case fourCharCode("mvex"):
+    case fourCharCode("moof"):
+    case fourCharCode("traf"):
         return 0;
     case fourCharCode("stsd"):
         return 8;

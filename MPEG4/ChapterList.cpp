@@ -227,7 +227,9 @@ quint32 MP4AddChapterImageTrack(Mpeg4Document *document, QSize size) {
     quint32 referencingID = 0;
     bool hasVideo = false;
     for (const Box *track : tracksOf(movie)) {
-        if (isMediaTrack(*track))
+        // Players read the references of one track alone.
+        const auto chapters = referencesOf(*track, fourCharCode("chap"));
+        if (titles && std::count(chapters.begin(), chapters.end(), trackIDOf(*titles)))
             referencingID = trackIDOf(*track);
         hasVideo |= trackTypeOf(*track) == fourCharCode("vide");
     }

@@ -269,8 +269,8 @@ bool Mpeg4Document::commit(Error *error) {
     }
     if (!canBeChanged(error))
         return false;
-    bool isPossible;
-    if (!finishEnd(&isPossible, error))
+    bool isPossible = false;
+    if (!m_isFragmented && !finishEnd(&isPossible, error))
         return false;
     if (!isPossible)
         return commitRewritten(error);

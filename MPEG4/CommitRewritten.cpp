@@ -1,4 +1,5 @@
 #include "MPEG4/Document.h"
+#include "MPEG4/Fragments.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/BigEndian.h"
@@ -44,7 +45,7 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
     for (const BoxHeader &header : boxes) {
         if (header.type == fourCharCode("mdat"))
             media.push_back(header);
-        else if (!isLeftOut(header.type))
+        else if (!isLeftOut(header.type) && !(m_isFragmented && isOfFragments(header.type)))
             (header.type == fourCharCode("ftyp") && before.empty() ? before : behind).push_back(header);
     }
     auto used = usedMedia();

@@ -1,5 +1,6 @@
 #include "MPEG4/Document.h"
 
+#include "MPEG4/Fragments.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/BigEndian.h"
@@ -54,6 +55,7 @@ bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error)
 void Mpeg4Document::close() {
     m_file.close();
     m_movie.reset();
+    m_isFragmented = false;
     m_userData.reset();
     m_added.clear();
     m_addedEnd = firstAddedOffset;
@@ -84,6 +86,7 @@ Box &Mpeg4Document::movie() {
             m_file.close();
             m_movie = Box{.type = fourCharCode("moov")};
         }
+        m_isFragmented = m_movie->find("mvex") && joinFragments(*m_movie, m_file);
         if (m_userData)
             setUserData(*std::exchange(m_userData, {}));
     }
@@ -147,11 +150,11 @@ QByteArray Mpeg4Document::readMedia(quint64 offset, quint64 size) const {
 
 bool Mpeg4Document::canBeChanged(Error *error) const {
     // Reading the movie may fail.
-    bool isFragmented = movie().find("mvex");
+    const bool hasFragments = movie().find("mvex");
     if (!isOpen())
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path()));
-    // Fragments find their samples by their place behind the movie.
-    if (isFragmented)
+    // Those that couldn't be joined find their samples by their place behind the movie.
+    if (hasFragments)
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
     return true;
 }

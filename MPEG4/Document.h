@@ -11,7 +11,7 @@
 /// commits.
 ///
 /// At every moment, even after a crash, the file plays and holds the old or the new movie. A file that comes
-/// in fragments can be read, not changed. One thread at a time.
+/// in fragments looks like any other, and is one after the first change. One thread at a time.
 ///
 /// While one is open for writing, another that is opened for writing the same file waits, in this process or
 /// any other: each change builds on the one before. On the same thread it fails instead.
@@ -24,6 +24,9 @@ public:
     void close();
     bool isOpen() const { return m_file.isOpen(); }
     const QString &path() const { return m_file.path(); }
+
+    /// Whether the file still comes in fragments; reads the movie.
+    bool isFragmented() const { return movie().find("mvex") || m_isFragmented; }
 
     /// Read when first asked for. An empty one, and a document that is no longer open, when that fails.
     Box &movie();
@@ -81,6 +84,8 @@ private:
 
     DiskFile m_file;
     std::optional<Box> m_movie;
+    /// The movie has the samples of fragments, which the file still needs.
+    bool m_isFragmented = false;
     /// What was set while the movie wasn't needed.
     std::optional<Box> m_userData;
     std::vector<AddedMedia> m_added;

@@ -233,11 +233,24 @@ MP4Subtitle MP4File::subtitle() const {
 
 bool MP4File::setSubtitle(const MP4Subtitle &subtitle) {
     setChanged();
-    if (quint32 trackID = firstSubtitleTrack())
-        removeTrack(m_document.movie(), trackID);
     Box &movie = m_document.movie();
+    const quint32 former = firstSubtitleTrack();
+    const auto formerPlace = std::find_if(movie.children.begin(), movie.children.end(),
+                                 [=](const Box &child) {
+                                     return child.type == fourCharCode("trak") && trackIDOf(child) == former;
+                                 }) -
+                             movie.children.begin();
+    if (former)
+        removeTrack(movie, former);
     quint64 end = longestTrackOf(movie);
     bool isSet = subtitle.segments().isEmpty() || addSubtitle(subtitle, millisecondsOf(movie, end));
+    // Files of other programs may have more of them, in other languages. The first is the memo's.
+    if (former && isSet && !subtitle.segments().isEmpty()) {
+        auto added = movie.children.end();
+        while ((--added)->type != fourCharCode("trak"))
+            continue;
+        std::rotate(movie.children.begin() + formerPlace, added, added + 1);
+    }
     endAt(movie, end);
     return isSet;
 }

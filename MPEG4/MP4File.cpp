@@ -4,6 +4,19 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/BigEndian.h"
 
+namespace {
+/// The box of the items in the user's data; null when there is none. Beside it, some programs keep a list
+/// whose items are numbers of keys.
+Box *itemsBoxIn(Box &userData) {
+    for (Box &child : userData.children) {
+        const Box *handler = child.type == fourCharCode("meta") ? child.find("hdlr") : nullptr;
+        if (child.type == fourCharCode("meta") && (!handler || handler->u32At(8) != fourCharCode("mdta")))
+            return &child;
+    }
+    return nullptr;
+}
+} // namespace
+
 std::shared_ptr<MP4File> MP4File::open(const Url &url, DiskFile::Mode mode, Error *error) {
     auto file = std::make_shared<MP4File>();
     if (!file->m_document.open(url.path(), mode, error))
@@ -65,14 +78,17 @@ quint32 MP4File::firstSubtitleTrack() const {
 
 QList<MP4MetadataItem> MP4File::metadata() const {
     Box userData = m_document.userData();
-    const Box *list = userData.find("meta.ilst");
+    const Box *box = itemsBoxIn(userData);
+    const Box *list = box ? box->find("ilst") : nullptr;
     return list ? readMetadataItems(*list) : QList<MP4MetadataItem>();
 }
 
 void MP4File::setMetadata(const QList<MP4MetadataItem> &items) {
     setChanged();
     Box userData = m_document.userData();
-    Box &metadata = userData.findOrAdd("meta");
+    if (!itemsBoxIn(userData))
+        userData.children.push_back({.type = fourCharCode("meta")});
+    Box &metadata = *itemsBoxIn(userData);
     if (metadata.children.empty()) {
         // A header that says whose list it is comes first.
         metadata.content = QByteArray(4, '\0');

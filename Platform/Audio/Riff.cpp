@@ -142,7 +142,7 @@ bool RiffFile::scan(Error *error) {
 
     // What stands past the end that the header names is no part of the file, unless that end is stale.
     m_end = 8 + qint64(number<quint32>(head, 4));
-    if (m_end < 12 || m_end > fileSize)
+    if (m_end < 12 || m_end > fileSize || hasUncountedChunks(fileSize))
         m_end = fileSize;
 
     qint64 offset = 12;
@@ -161,7 +161,10 @@ bool RiffFile::scan(Error *error) {
                 chunk.size = m_correctDataSize = m_end - m_dataOffset;
             m_dataSize = chunk.size;
         } else if (chunk.payloadOffset() + chunk.size > m_end) {
-            break;
+            if (chunk.payloadOffset() + chunk.size > fileSize)
+                break;
+            // A chunk that begins inside the named end belongs to the file: others count wrongly.
+            m_end = std::min(fileSize, chunk.end());
         }
         chunk.isPadded = !(chunk.size & 1) || hasChunkAt(chunk.end()) || !hasChunkAt(chunk.end() - 1);
         // A hole gives no more room than the file has.
@@ -189,6 +192,22 @@ bool RiffFile::scan(Error *error) {
             break;
         }
     return true;
+}
+
+/// Whether nothing but chunks stands between the named end and that of the file: others add theirs without
+/// counting them. Filler is what an interrupted change left.
+bool RiffFile::hasUncountedChunks(qint64 fileSize) const {
+    qint64 offset = m_end + (m_end & 1);
+    const qint64 start = offset;
+    while (offset + 8 <= fileSize) {
+        const QByteArray header = m_file.readAt(offset, 8);
+        if (header.isEmpty() || !isPrintable(identifierAt(header, 0)) ||
+            (offset == start && isFiller(identifierAt(header, 0))))
+            return false;
+        const qint64 size = number<quint32>(header, 4);
+        offset += 8 + size + (size & 1);
+    }
+    return offset > start && (offset == fileSize || offset == fileSize + 1);
 }
 
 bool RiffFile::hasChunkAt(qint64 offset) const {
@@ -289,11 +308,13 @@ bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *erro
             return false;
         offset = stray.end();
     }
-    const QByteArray content = chunkHeader(identifier, payload.size()) + padded(payload);
+    // It counts as filler until it's whole and inside the file's end.
+    const QByteArray content = chunkHeader(Junk, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
     return m_file.writeAt(offset, content, error) && m_file.sync(error) &&
-           setEnd(offset + content.size(), error);
+           setEnd(offset + content.size(), error) &&
+           m_file.writeAt(offset, chunkHeader(identifier, payload.size()), error);
 }
 
 bool RiffFile::setEnd(qint64 end, Error *error) {

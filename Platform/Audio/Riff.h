@@ -94,6 +94,7 @@ public:
 private:
     bool scan(Error *error);
     bool hasChunkAt(qint64 offset) const;
+    bool hasUncountedChunks(qint64 fileSize) const;
     void readFormat(const QByteArray &payload);
     bool isLabelList(const Chunk &chunk) const;
     bool isHole(const Chunk &chunk) const;

@@ -6,7 +6,7 @@
 namespace {
 constexpr qsizetype headerSize = 10;
 constexpr qsizetype padding = 1024;
-enum TagFlag { Unsynchronised = 0x80, Extended = 0x40 };
+enum TagFlag { Unsynchronised = 0x80, Extended = 0x40, Footer = 0x10 };
 constexpr quint16 unsynchronisedFrame = 0x0002;
 
 quint32 number(QByteArrayView bytes, int bits) {
@@ -39,6 +39,10 @@ QByteArray utf16(const QString &text) {
     return encoder(text);
 }
 } // namespace
+
+quint64 ID3Frames::sizeOfTag(QByteArrayView header) {
+    return headerSize + number(header.sliced(6, 4), 7) + (header[5] & Footer ? headerSize : 0);
+}
 
 bool ID3Frames::parse(const QByteArray &tag) {
     m_frames.clear();

@@ -14,6 +14,8 @@ struct ID3Frame {
 /// The frames of an ID3v2 tag, which are written back as they were, whatever they hold.
 class ID3Frames {
 public:
+    /// Of a whole tag, told by its first ten bytes.
+    static quint64 sizeOfTag(QByteArrayView header);
     /// `tag` is the whole tag, header included. False for one that can't be taken apart, which must stay.
     bool parse(const QByteArray &tag);
     /// With some room for other programs behind the frames.

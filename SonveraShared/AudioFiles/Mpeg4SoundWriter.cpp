@@ -25,7 +25,7 @@ Box *plainSoundTrack(Mpeg4Document &document, int sampleRate, qint64 priming,
         auto edits = editsOf(*track);
         qint64 lead = edits.empty() || !all || all->empty() ? 0 : edits.front().mediaStart - priming;
         *unread = lead / packetFrames;
-        bool isPlain = all && lead >= 0 && lead % packetFrames == 0 && !movie.find("mvex") &&
+        bool isPlain = all && lead >= 0 && lead % packetFrames == 0 && !document.isFragmented() &&
                        isSelfContained(*track) && movieTimescale(movie) > 0 &&
                        trackTimescale(*track) == static_cast<quint32>(sampleRate) && edits.size() <= 1 &&
                        std::all_of(all->begin(), all->end(), [&](const Mpeg4Sample &sample) {

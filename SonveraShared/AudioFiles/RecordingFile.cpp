@@ -23,6 +23,30 @@ Format formatWithExtension(const QString &extension) {
         [] { return std::make_shared<T>(); }};
 }
 
+/// The extension that fits the content; null when that is none of those that are known.
+QString extensionOfContent(const QString &path) {
+    constexpr quint64 signatureSize = 12;
+    DiskFile file;
+    if (!file.open(path, DiskFile::Mode::Reading))
+        return {};
+    const QByteArray start = file.readAt(0, std::min(file.size(), signatureSize));
+    if (quint64(start.size()) < signatureSize)
+        return {};
+    for (const char *box : {"ftyp", "moov", "mdat", "wide", "free", "skip"})
+        if (start.sliced(4, 4) == box)
+            return QStringLiteral("m4a");
+    if (start.startsWith("RIFF") && start.endsWith("WAVE"))
+        return QStringLiteral("wav");
+    // Frames of MPEG sound, of which AAC's take the same tags, begin with eleven bits.
+    if (start.startsWith("ID3") || (start[0] == '\xff' && (quint8(start[1]) & 0xe0) == 0xe0))
+        return QStringLiteral("mp3");
+    for (const auto &[signature, extension] : {std::pair("RF64", "rf64"), {"BW64", "bw64"}, {"riff", "w64"},
+             {"FORM", "aiff"}, {"caff", "caf"}, {"fLaC", "flac"}, {"OggS", "ogg"}})
+        if (start.startsWith(signature))
+            return QString::fromLatin1(extension);
+    return {};
+}
+
 std::mutex formatsLock;
 
 std::vector<Format> &formats() {
@@ -46,8 +70,18 @@ std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &ur
         std::lock_guard lock(formatsLock);
         known = formats();
     }
-    auto format =
-        std::find_if(known.begin(), known.end(), [&](const Format &format) { return format.supports(url); });
+    const auto formatFor = [&](const Url &named) {
+        return std::find_if(
+            known.begin(), known.end(), [&](const Format &format) { return format.supports(named); });
+    };
+    auto format = formatFor(url);
+    // Many files are named after another format, which would write its metadata into their sound.
+    static const QStringList ownExtensions{
+        QStringLiteral("m4a"), QStringLiteral("wav"), QStringLiteral("mp3")};
+    const QString extension = url.pathExtension().toLower();
+    const QString fitting = ownExtensions.contains(extension) ? extensionOfContent(url.path()) : QString();
+    if (!fitting.isNull() && fitting != extension)
+        format = formatFor(url.deletingPathExtension().appendingPathExtension(fitting));
     auto file = format == known.end() ? std::make_shared<RecordingFile>() : format->make();
     file->setFileURL(url);
     return file;

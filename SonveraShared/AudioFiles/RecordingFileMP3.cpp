@@ -6,7 +6,8 @@
 #include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
-#include <id3v2header.h>
+#include <apefooter.h>
+#include <apetag.h>
 #include <id3v2tag.h>
 #include <mpegfile.h>
 #include <textidentificationframe.h>
@@ -95,16 +96,29 @@ void setMetadata(ID3Frames &tag, const QVariantMap &metadata, bool isDateNew) {
     tag.addText(isShort ? "TXX" : userFrame, QString::fromUtf8(storedFormOf(metadata)), dictionaryName);
 }
 
+/// The tag of another kind that some programs put at the end and read first, with the new title. Null where
+/// the file has none that names one.
+QByteArray retitledApeTag(TagLib::MPEG::File &file, const QString &title, quint64 *oldSize) {
+    TagLib::APE::Tag *tag = file.APETag();
+    if (title.isNull() || !file.hasAPETag() || tag->title().isEmpty() || textOf(tag->title()) == title)
+        return {};
+    *oldSize = tag->footer()->completeTagSize();
+    tag->setTitle(TagLib::String(title.toStdString(), TagLib::String::UTF8));
+    const TagLib::ByteVector bytes = tag->render();
+    return {bytes.data(), qsizetype(bytes.size())};
+}
+
+constexpr quint64 oldTagSize = 128;
+
 /// The old tag at the end of a file, where it has one, which some players read first.
 bool setOldTitle(DiskFile &file, const QString &title, Error *error) {
-    constexpr quint64 tagSize = 128;
     constexpr qsizetype titleSize = 30;
     const quint64 size = file.size();
-    if (title.isNull() || size < tagSize || file.readAt(size - tagSize, 3) != "TAG")
+    if (title.isNull() || size < oldTagSize || file.readAt(size - oldTagSize, 3) != "TAG")
         return true;
     // One that it can't hold is better none than wrong.
     const QByteArray text = QString::fromLatin1(title.toLatin1()) == title ? title.toLatin1() : QByteArray();
-    return file.writeAt(size - tagSize + 3, text.leftJustified(titleSize, '\0', true), error);
+    return file.writeAt(size - oldTagSize + 3, text.leftJustified(titleSize, '\0', true), error);
 }
 } // namespace
 
@@ -126,7 +140,8 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     if (!file.isValid())
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
     const bool hasTag = old.readAt(0, 3) == "ID3" && file.hasID3v2Tag();
-    const quint64 audioOffset = hasTag ? file.ID3v2Tag()->header()->completeTagSize() : 0;
+    // What follows is other programs', a second tag for one.
+    const quint64 audioOffset = hasTag ? ID3Frames::sizeOfTag(old.readAt(0, 10)) : 0;
     ID3Frames tag;
     const QByteArray oldTag = hasTag ? old.readAt(0, audioOffset, error) : convertedTag(file);
     if (oldTag.isNull())
@@ -145,12 +160,19 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     const QString temporary = files.createTemporaryFile(path, error);
     if (temporary.isNull())
         return false;
-    quint64 size = old.size();
-    bool isSaved = audioOffset <= size && written.open(temporary, DiskFile::Mode::Writing, error) &&
-                   written.writeAt(0, bytes, error) &&
-                   written.copyFrom(old, audioOffset, size - audioOffset, quint64(bytes.size()), error) &&
-                   setOldTitle(written, metadata.value(RecordingFileMetadataKeyTitle).toString(), error) &&
-                   files.replaceItem(path, temporary, error);
+    const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString();
+    const quint64 size = old.size(), end = size - (file.hasID3v1Tag() ? oldTagSize : 0);
+    quint64 apeSize = 0;
+    const QByteArray apeTag = retitledApeTag(file, title, &apeSize);
+    const quint64 apeOffset = end - apeSize;
+    const auto copy = [&](quint64 from, quint64 to) {
+        return written.copyFrom(old, from, to - from, written.size(), error);
+    };
+    bool isSaved = audioOffset <= apeOffset && apeOffset <= size &&
+                   written.open(temporary, DiskFile::Mode::Writing, error) &&
+                   written.writeAt(0, bytes, error) && copy(audioOffset, apeOffset) &&
+                   written.writeAt(written.size(), apeTag, error) && copy(end, size) &&
+                   setOldTitle(written, title, error) && files.replaceItem(path, temporary, error);
     if (!isSaved)
         files.removeItem(temporary);
     return isSaved;

@@ -8,6 +8,21 @@ namespace {
 const QString emptyLine = QStringLiteral("<br/>");
 const QString arrow = QStringLiteral("-->");
 
+/// What WebVTT would take for its own.
+QString escaped(QString text) {
+    return text.replace(u'&', QStringLiteral("&amp;"))
+        .replace(u'<', QStringLiteral("&lt;"))
+        .replace(u'>', QStringLiteral("&gt;"));
+}
+
+/// Files of older versions hold the letters themselves, which stay as they are.
+QString unescaped(QString text) {
+    return text.replace(QStringLiteral("&nbsp;"), QStringLiteral("\u00a0"))
+        .replace(QStringLiteral("&lt;"), QStringLiteral("<"))
+        .replace(QStringLiteral("&gt;"), QStringLiteral(">"))
+        .replace(QStringLiteral("&amp;"), QStringLiteral("&"));
+}
+
 QString timeText(double seconds) {
     qint64 milliseconds = std::max<qint64>(wholeMilliseconds(seconds), 0);
     return format("%02d:%02d:%02d.%03d", milliseconds / 3'600'000, milliseconds / 60'000 % 60,
@@ -33,8 +48,7 @@ QString SVTranscription::VTTString() const {
             continue;
         QStringList lines = segment.substring.split(u'\n');
         for (QString &line : lines) {
-            if (lines.size() > 1 && line.trimmed().isEmpty())
-                line = emptyLine;
+            line = lines.size() > 1 && line.trimmed().isEmpty() ? emptyLine : escaped(line);
         }
         text += format("%@ --> %@\n", timeText(segment.timestamp),
                     timeText(segment.timestamp + segment.duration)) +
@@ -57,7 +71,7 @@ SVTranscription SVTranscription::transcriptionForVTTString(const QString &text) 
     for (const QString &line : text.split(lineBreak)) {
         QString trimmed = line.trimmed();
         if (isInCue && !trimmed.isEmpty()) {
-            lines.append(trimmed == emptyLine ? QString() : trimmed);
+            lines.append(trimmed == emptyLine ? QString() : unescaped(trimmed));
             continue;
         }
         finishCue();

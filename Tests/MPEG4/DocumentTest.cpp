@@ -152,6 +152,38 @@ TEST_F(DocumentTest, CommitsKeepSamplesAndTakeNewOnes) {
     EXPECT_EQ(file.size(), readBoxHeaders(file).back().end());
 }
 
+TEST_F(DocumentTest, AFileInFragmentsIsOneAfterTheFirstChange) {
+    document.close();
+    for (const char *flags :
+        {"empty_moov", "empty_moov+separate_moof+default_base_moof", "empty_moov+omit_tfhd_offset", "dash"}) {
+        SCOPED_TRACE(flags);
+        // Two tracks take turns.
+        makeSoundFile(path, 3,
+            {"-f", "lavfi", "-i", "sine=900:d=3", "-map", "0", "-map", "1", "-f", "mp4", "-frag_duration",
+                "700000", "-movflags", flags});
+        const auto heardTracks = [&] {
+            return outputOf("ffmpeg", {"-v", "error", "-i", path, "-map", "0:a", "-f", "streamhash", "-"});
+        };
+        const QByteArray heard = heardTracks();
+        const QByteArray before = contentsOf(path);
+        ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+        EXPECT_GT(movieDuration(document.movie()), movieTimescale(document.movie()) * 29 / 10);
+        rename("one");
+        ASSERT_TRUE(document.commit());
+        EXPECT_FALSE(contentsOf(path).contains("moof"));
+        EXPECT_EQ(heardTracks(), heard);
+        document.close();
+
+        // Cut off, it holds what it did.
+        setContents(path, before.first(before.size() / 2));
+        ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+        rename("two");
+        ASSERT_TRUE(document.commit());
+        EXPECT_FALSE(decodedSoundOf(path).isEmpty());
+        document.close();
+    }
+}
+
 TEST_F(DocumentTest, ManyCommitsGrowTheFileByTwoMoviesAtMost) {
     quint64 before = QFileInfo(path).size();
     for (int i = 0; i < 100; ++i) {

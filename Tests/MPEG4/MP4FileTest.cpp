@@ -191,6 +191,40 @@ TEST_F(MP4FileTest, KeepsSubtitles) {
     EXPECT_TRUE(file->subtitle().isNull());
 }
 
+TEST_F(MP4FileTest, TheTranscriptIsTheFirstOfSeveralSubtitles) {
+    file->setSubtitle(MP4Subtitle({{1, 1, "English"}}));
+    const quint32 other = MP4AddSubtitleTrack(file->document());
+    MP4AddTextSamples(file->document(), other, {{.duration = 1000, .text = "Deutsch"}});
+    file->setSubtitle(MP4Subtitle({{1, 1, "edited"}}));
+    reopen();
+    EXPECT_EQ(file->subtitle().segments().value(0).substring, "edited");
+    EXPECT_TRUE(trackWithID(file->document().movie(), other));
+}
+
+TEST_F(MP4FileTest, ChaptersOfSeveralTracksStandTogether) {
+    Box second = *tracksOf(file->document().movie()).front();
+    second.find("tkhd")->setU32At(12, 2);
+    file->document().movie().children.push_back(second);
+    file->setChapters({{0, "a", pictureOf(Qt::red, "JPEG")}});
+    const auto tracks = tracksOf(file->document().movie());
+    EXPECT_EQ(referencesOf(*tracks[0], fourCharCode("chap")).size(), 2);
+    EXPECT_TRUE(referencesOf(*tracks[1], fourCharCode("chap")).empty());
+}
+
+TEST_F(MP4FileTest, LeavesAListWithKeysAlone) {
+    const Box keyed{.type = fourCharCode("meta"),
+        .content = QByteArray(4, '\0'),
+        .children = {
+            {.type = fourCharCode("hdlr"), .content = QByteArray(8, '\0') + "mdta" + QByteArray(13, '\0')},
+            {.type = fourCharCode("ilst"), .content = {}}}};
+    file->document().movie().findOrAdd("udta").children = {keyed};
+    EXPECT_TRUE(file->metadata().isEmpty());
+    file->setMetadata({{"@nam", "itsk", "x"}});
+    reopen();
+    EXPECT_EQ(file->metadata().size(), 1);
+    EXPECT_EQ(file->document().movie().find("udta")->children[0].toBytes(), keyed.toBytes());
+}
+
 TEST_F(MP4FileTest, KeepsItemsOfOtherPrograms) {
     auto item = [](const char(&type)[5], quint32 kind, const QByteArray &value) {
         return Box{.type = fourCharCode(type),

@@ -150,6 +150,19 @@ TEST_F(RiffFileTest, FindsChunksBehindAForgottenPadByte) {
     }
 }
 
+TEST_F(RiffFileTest, KeepsChunksThatOthersDidNotCount) {
+    const QByteArray before = Format + chunk("data", Audio),
+                     artist = chunk("LIST", "INFO" + chunk("IART", "A"));
+    for (const qsizetype missing : {artist.size(), qsizetype(8)}) {
+        write(
+            "RIFF" + little(quint32(4 + before.size() + artist.size() - missing)) + "WAVE" + before + artist);
+        set(Title, "title");
+        EXPECT_EQ(read(fourCharCode("LIST")), artist.mid(8)) << missing;
+        EXPECT_EQ(read(Title), "title");
+        EXPECT_EQ(audio(), Audio);
+    }
+}
+
 TEST_F(RiffFileTest, UsesNoRoomBehindAFillerWithoutPadByte) {
     write(wave(
         Format + chunk("data", {}) + chunk("LIST", "INFO") + chunk("JUNK", QByteArray(33, '\0')).chopped(1)));

@@ -132,6 +132,25 @@ TEST_F(RecordingFileTest, TellsWhatItCannotDo) {
     }
 }
 
+TEST_F(RecordingFileTest, WhatAFileHoldsCountsNotItsName) {
+    struct {
+        const char *format, *name;
+        bool keepsMetadata;
+    } const cases[] = {{"ipod", "memo.mp3", true}, {"wav", "memo.m4a", true}, {"mp3", "memo.wav", true},
+        {"adts", "memo.m4a", true}, {"caf", "memo.mp3", false}, {"aiff", "memo.wav", false}};
+    for (const auto &[format, name, keepsMetadata] : cases) {
+        SCOPED_TRACE(format);
+        auto file = make(name, {"-f", format});
+        const QByteArray sound = decodedSoundOf(file->fileURL().path());
+        Error error;
+        EXPECT_EQ(file->saveMetadata({{"title", "x"}}, &error), keepsMetadata);
+        // Then it has a place elsewhere.
+        EXPECT_EQ(error.is(RecordingFileErrorDomain, 0), !keepsMetadata);
+        EXPECT_EQ(file->loadMetadataAndReturnError().value("title").toString(), keepsMetadata ? "x" : "");
+        EXPECT_EQ(decodedSoundOf(file->fileURL().path()), sound);
+    }
+}
+
 TEST_F(RecordingFileTest, TagsMP3Files) {
     auto file = make(
         "memo.mp3", {"-metadata", "title=Before", "-metadata", "artist=Somebody", "-id3v2_version", "3"});
@@ -187,6 +206,20 @@ TEST_F(RecordingFileTest, KeepsAllFramesAndOldTagsOfMP3Files) {
     EXPECT_TRUE(saved.contains(frames));
     EXPECT_EQ(saved.last(128), old.replace(3, 9, QByteArray("New").leftJustified(9, '\0')));
     EXPECT_EQ(saved.count("infoDictionary") + saved.count(QByteArray("i\0n\0f\0o\0D\0", 10)), 1);
+
+    // A second tag, and one of another kind at the end, whose title some players show.
+    const QByteArray apeTag = QByteArray::fromHex("0500000000000000") + "Title" + QByteArray(1, '\0') +
+                              "Third" + "APETAGEX" + QByteArray::fromHex("d0070000330000000100000000000000") +
+                              QByteArray(8, '\0');
+    const QByteArray second = contents.first(10 + frames.size());
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(
+        "ID3\3" + QByteArray(6, '\0') + second + contents.mid(second.size()).chopped(128) + apeTag + old,
+        path));
+    ASSERT_TRUE(file->saveMetadata({{"title", "Newest"}}));
+    const QByteArray tagged = FileManager::defaultManager().contentsOfFile(path);
+    EXPECT_TRUE(tagged.contains(second));
+    EXPECT_FALSE(tagged.contains("Third"));
+    EXPECT_EQ(tagged.count("Newest"), 2);
 
     // Without a newer tag, what the old one says goes into it.
     ASSERT_TRUE(FileManager::defaultManager().writeFile(contents.mid(contents.indexOf("\xff\xfb")), path));

@@ -69,7 +69,7 @@ TEST(BookmarkListTest, ReadsAndWritesLines) {
     EXPECT_EQ(list->textRepresentationIncludingMilliseconds(false), "1:15 Intro & <more>\n1:20");
     EXPECT_EQ(list->HTMLDescriptionIncludingMilliseconds(true), "1:15.250 Intro & <more><br/>1:20");
     QString vtt = list->VTTStringForDuration(90);
-    EXPECT_EQ(vtt, "WEBVTT\n\n00:01:15.250 --> 00:01:20.000\nIntro & <more>\n\n");
+    EXPECT_EQ(vtt, "WEBVTT\n\n00:01:15.250 --> 00:01:20.000\nIntro &amp; &lt;more&gt;\n\n");
     EXPECT_EQ(summary(*listOf(vtt)), "75.25 Intro & <more>");
     EXPECT_EQ(listOf("")->textRepresentationIncludingMilliseconds(true), "");
 }

@@ -78,4 +78,14 @@ TEST(SVTranscriptionTest, WritesAndReadsWebVTT) {
                   "WEBVTT\r\n\r\nNOTE x\r\n\r\nid\r\n01:05.5 --> 01:07.000 align:start\r\n  a --> b "
                   "\r\n\r\nx --> y\r\nc\r\n")),
         "65.5+1.5 a --> b|0+0 c");
+
+    for (const char *words : {"a < b && b > c", "1 --> 2", "<br/>\n\n<i>", "&lt;&amp;lt;"}) {
+        transcription = SVTranscription({{1, 2, words}});
+        text = transcription.VTTString();
+        EXPECT_EQ(text.count(u'<') - text.count("<br/>"), 0) << words;
+        EXPECT_EQ(SVTranscription::transcriptionForVTTString(text), transcription) << words;
+    }
+    // As older versions wrote it.
+    EXPECT_EQ(summary(SVTranscription::transcriptionForVTTString("WEBVTT\n\n0:00 --> 0:01\nR&D <all>\n")),
+        "0+1 R&D <all>");
 }
