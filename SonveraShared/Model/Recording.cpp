@@ -61,6 +61,13 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
             m_dirtyTranscription = SVTranscription::transcriptionForVTTString(unsaved);
         m_transcriptionChanges.mark();
     }
+    if (const QByteArray unsaved = std::exchange(m_row.unsavedBookmarks, {}); !unsaved.isNull()) {
+        if (const auto bookmarks = bookmarksInArchive(unsaved)) {
+            m_bookmarkElements = bookmarks->array();
+            m_areBookmarksHydrated = m_areShownBookmarksBehind = m_areBookmarksNotedInRow = true;
+            m_bookmarkChanges.mark();
+        }
+    }
     m_hasNotesInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty() ||
                       !row.bookmarkEdits.isEmpty();
 }

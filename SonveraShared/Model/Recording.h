@@ -582,6 +582,9 @@ private:
     /// False when all stays as it was.
     bool deleteRowAndFiles();
     static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
+    static QByteArray archiveOf(const BookmarkList &bookmarks);
+    /// Null when it can't be read.
+    static BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
     /// With the monitor held.
@@ -645,6 +648,8 @@ private:
         const QVariantList &descriptions, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
     void removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved);
+    /// Those that the file still lacks go into the row with its next commit.
+    void noteUnsavedBookmarks();
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
     bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);
     bool renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error = nullptr);
@@ -710,6 +715,8 @@ private:
     bool m_areShownBookmarksBehind = false;
     bool m_areBookmarksHydrated = false;
     bool m_areBookmarksInFile = true;
+    /// The file couldn't get the latest ones when it should, so the row keeps them, too.
+    bool m_areBookmarksNotedInRow = false;
     /// Sound is being put in, and nobody knows yet how far those behind it move.
     bool m_areUnreadBookmarksHeldBack = false;
     /// Pictures that no bookmark uses once the list is saved.

@@ -35,6 +35,7 @@ Recording::Pointer Recording::copy() const {
     copy->m_bookmarkElements = m_bookmarkElements;
     copy->m_areBookmarksHydrated = m_areBookmarksHydrated;
     copy->m_areBookmarksInFile = m_areBookmarksInFile;
+    copy->m_areBookmarksNotedInRow = m_areBookmarksNotedInRow;
     copy->m_dirtyTranscription = m_dirtyTranscription;
     copy->m_isTranscriptionKnownEmpty = m_isTranscriptionKnownEmpty;
     copy->m_transcriptionText = m_transcriptionText;
@@ -103,6 +104,9 @@ void Recording::saveFileWhenFree() {
     if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree()) {
         saveFile(hold);
     } else if (!m_isSaveWaiting.exchange(true)) {
+        noteUnsavedBookmarks();
+        if (database())
+            commitRow();
         m_fileLock->whenFree([self = sharedFrom(this)] {
             self->m_isSaveWaiting = false;
             self->saveFileWhenFree();
@@ -123,6 +127,7 @@ bool Recording::commitRow(
     std::optional<SVTranscription> unsavedTranscription;
     QString loadedText, transcriptionText, bookmarksText;
     std::optional<QVariantList> bookmarks;
+    bool areBookmarksNoted = false;
     quint64 changes = 0;
     {
         const std::lock_guard lock(monitor());
@@ -140,6 +145,7 @@ bool Recording::commitRow(
         transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
         if (m_areBookmarksHydrated)
             bookmarks = m_bookmarkElements;
+        areBookmarksNoted = m_areBookmarksNotedInRow;
     }
     // One that was deleted before it got a row doesn't get it any more.
     if (!database || (row.primaryKey == 0 && isDeleted()))
@@ -151,15 +157,17 @@ bool Recording::commitRow(
         transcriptionText = transcription.formattedString();
     if (bookmarks)
         bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
+    if (bookmarks && areBookmarksNoted)
+        row.unsavedBookmarks = archiveOf(*bookmarkListOf(*bookmarks));
     if (change)
         change(row);
     const bool isSaved = row.primaryKey == 0
                              ? database->addRow(row, transcriptionText, bookmarksText, files, error)
                              : database->updateRow(row, transcriptionText, bookmarksText, files, error);
-    if (!isSaved)
-        return false;
     const std::lock_guard lock(monitor());
     m_row.primaryKey = row.primaryKey;
+    if (!isSaved)
+        return false;
     m_rowChanges.wereSaved(changes);
     m_hasNotesInRow =
         unsavedTranscription || !row.transcriptionEdits.isEmpty() || !row.bookmarkEdits.isEmpty();
@@ -253,6 +261,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (unsaved.bookmarks && !m_bookmarkChanges.areUnsaved())
             m_row.movedBookmarks.clear();
     }
+    noteUnsavedBookmarks();
     noteFileNumber();
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
@@ -318,8 +327,10 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     const std::lock_guard lock(monitor());
     if (isInformationSaved)
         m_fileChanges.wereSaved(unsaved.fileChanges);
-    if (areBookmarksSaved)
+    if (areBookmarksSaved) {
         m_bookmarkChanges.wereSaved(unsaved.bookmarkChanges);
+        m_areBookmarksNotedInRow = m_areBookmarksNotedInRow && m_bookmarkChanges.areUnsaved();
+    }
     if (isTranscriptionSaved) {
         m_transcriptionChanges.wereSaved(unsaved.transcriptionChanges);
         // The row may not have it yet.
@@ -333,6 +344,14 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     // What others have changed before is still to be read.
     if (dateBefore && m_row.fileModified == dateBefore)
         m_row.fileModified = dateAfter;
+    markChanged(Row);
+}
+
+void Recording::noteUnsavedBookmarks() {
+    const std::lock_guard lock(monitor());
+    if (!m_bookmarkChanges.areUnsaved() || !m_areBookmarksHydrated)
+        return;
+    m_areBookmarksNotedInRow = true;
     markChanged(Row);
 }
 

@@ -111,13 +111,14 @@ QList<RecordingEdit> editsIn(const QVariantList &numbers) {
 }
 
 const QString wordsKey = QStringLiteral("words"), bookmarksKey = QStringLiteral("bookmarks"),
-              positionsKey = QStringLiteral("positions");
+              positionsKey = QStringLiteral("positions"), unsavedKey = QStringLiteral("unsaved");
 
 QByteArray editsOf(const RecordingRow &row) {
-    return PropertyList::write(
-        QVariantMap{{wordsKey, numbersOf(row.transcriptionEdits)},
-            {bookmarksKey, numbersOf(row.bookmarkEdits)}, {positionsKey, row.movedBookmarks}},
-        PropertyList::Format::Binary);
+    QVariantMap edits{{wordsKey, numbersOf(row.transcriptionEdits)},
+        {bookmarksKey, numbersOf(row.bookmarkEdits)}, {positionsKey, row.movedBookmarks}};
+    if (!row.unsavedBookmarks.isNull())
+        edits.insert(unsavedKey, row.unsavedBookmarks);
+    return PropertyList::write(edits, PropertyList::Format::Binary);
 }
 
 /// In the order of the columns that rows() asks for.
@@ -158,6 +159,7 @@ RecordingRow rowIn(sqlite3_stmt *row) {
         memo.transcriptionEdits = editsIn(all.value(wordsKey).toList());
         memo.bookmarkEdits = editsIn(all.value(bookmarksKey).toList());
         memo.movedBookmarks = all.value(positionsKey).toMap();
+        memo.unsavedBookmarks = all.value(unsavedKey).toByteArray();
     }
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
@@ -355,7 +357,8 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
     if (result != SQLITE_DONE)
         return result;
     return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty() &&
-                   row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty()
+                   row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty() &&
+                   row.unsavedBookmarks.isNull()
                ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
                : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits) VALUES(?,?,?)", {},
                      row.primaryKey, row.unsavedTranscription, editsOf(row));
@@ -443,9 +446,17 @@ bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, 
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to insert into the database with message '%s'.", error);
-    if (!isAdded)
+    if (isAdded)
+        return true;
+    // It may stand there although the disk couldn't promise to keep it, and must not be added twice.
+    const std::lock_guard lock(m_mutex);
+    bool isThere = false;
+    m_connection->run(
+        "SELECT pk FROM recordings WHERE pk=? AND uid=?", [&](sqlite3_stmt *) { isThere = true; },
+        row.primaryKey, row.uid);
+    if (!isThere)
         row.primaryKey = 0;
-    return isAdded;
+    return false;
 }
 
 bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error) {

@@ -2,7 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/StoredValues.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
@@ -37,6 +39,14 @@ void removePictures(const BookmarkList::Pointer &bookmarks) {
 }
 
 } // namespace
+
+QByteArray Recording::archiveOf(const BookmarkList &bookmarks) {
+    return KeyedArchive::archive(variantOf(bookmarks.copy()), elementsKey);
+}
+
+BookmarkList::Pointer Recording::bookmarksInArchive(const QByteArray &archive) {
+    return bookmarkListFromStoredObject(valueInStoredForm(archive, elementsKey));
+}
 
 BookmarkList::Pointer Recording::bookmarksForFileNamed(const QString &fileName, Error *error) {
     if (fileName.isEmpty())

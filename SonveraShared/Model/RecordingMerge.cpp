@@ -413,6 +413,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         row.bookmarkEdits.clear();
         row.movedBookmarks.clear();
         row.unsavedTranscription = {};
+        row.unsavedBookmarks = {};
         row.valuesBehind = 0;
         row.fileNumber = number;
         row.fingerprint = 0;

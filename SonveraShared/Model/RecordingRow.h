@@ -60,6 +60,8 @@ struct RecordingRow {
     QList<RecordingEdit> transcriptionEdits;
     /// The same for its bookmarks.
     QList<RecordingEdit> bookmarkEdits;
+    /// All bookmarks, as an archive, while the file can't get them; null when it has them.
+    QByteArray unsavedBookmarks;
     /// Where bookmarks are that have moved since the file got them, by their uids.
     QVariantMap movedBookmarks;
 };

@@ -168,13 +168,22 @@ TEST_F(RecordingCommitTest, AChangeDuringASaveIsSavedNext) {
 
 TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     const auto memo = this->memo(u"a.m4a"_qs);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_qs)}));
     {
         const FailingFileWrites full(1);
         EXPECT_FALSE(memo->commitSynchronously(true));
     }
     EXPECT_TRUE(memo->isFileDirty());
+    // Until then, a restart costs nothing.
+    auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+    EXPECT_TRUE(next->areBookmarksDirty());
+    EXPECT_TRUE(next->bookmarks()->isEqual(*memo->bookmarks()));
     EXPECT_TRUE(memo->commitSynchronously(true));
     EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
+    next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+    EXPECT_FALSE(next->areBookmarksDirty());
+    EXPECT_EQ(RecordingDatabase::open(path)->rows(false).size(), 1);
+    EXPECT_EQ(read(memo->currentURL())->bookmarks()->count(), 1);
 }
 
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {

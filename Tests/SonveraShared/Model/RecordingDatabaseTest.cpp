@@ -66,6 +66,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         .unsavedTranscription = u"spoken"_qs,
         .transcriptionEdits = {{1, 2, 0.5}, {3, 0, 4}},
         .bookmarkEdits = {{3.1, 0, 4}},
+        .unsavedBookmarks = "marked",
         .movedBookmarks = {{u"B"_qs, 2.5}}};
     ASSERT_TRUE(database->updateRow(row, u"spoken"_qs, u"marked"_qs));
     const QString columns = u"SELECT uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,"
@@ -88,7 +89,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
         &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
         &R::valuesBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits,
-        &R::bookmarkEdits, &R::movedBookmarks));
+        &R::bookmarkEdits, &R::unsavedBookmarks, &R::movedBookmarks));
 
     row.title = u""_qs;
     row.reminderDate.reset();
@@ -98,6 +99,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     row.unsavedTranscription = {};
     row.transcriptionEdits.clear();
     row.bookmarkEdits.clear();
+    row.unsavedBookmarks = {};
     row.movedBookmarks.clear();
     ASSERT_TRUE(database->updateRow(row, {}, u""_qs));
     EXPECT_EQ(sqlite(u"SELECT reminderDate,sourceFileDescriptions IS NULL,transcription,bookmarksText,"
