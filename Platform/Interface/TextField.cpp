@@ -10,6 +10,9 @@
 #include <QStyle>
 #include <QValidator>
 
+/// How much smaller a text may get before a shorter one takes its place.
+static constexpr double SmallShare = 0.8;
+
 // Sees every edit before it stands. QLineEdit takes back what this calls invalid, except when it undoes.
 class TextField::Guard : public QValidator {
 public:
@@ -69,6 +72,7 @@ void TextField::textDidChange(const QString &text) {
         return;
     }
     m_lastText = text;
+    m_shorterText.clear();
     layoutViews();
     const auto delegate = m_delegate.lock();
     if (delegate && !m_isSetting)
@@ -131,6 +135,11 @@ void TextField::setRightView(QWidget *view, ViewMode mode) {
 
 void TextField::setTextColor(Theme::Color color) {
     m_textColor = color;
+    update();
+}
+
+void TextField::setShorterText(const QString &text) {
+    m_shorterText = text;
     update();
 }
 
@@ -298,7 +307,22 @@ void TextField::paintEvent(QPaintEvent *event) {
     }
     // QLineEdit would cut a long text off. It leaves 2 pixels beside it.
     QPainter painter(this);
-    drawText(painter, QRectF(textRect()).adjusted(2, 0, -2, 0), displayText(), font(),
+    const QRectF place = QRectF(textRect()).adjusted(2, 0, -2, 0);
+    QString text = displayText();
+    QFont font = this->font();
+    const double least = font.pixelSize() * SmallShare;
+    const auto isTooLong = [&] { return QFontMetricsF(font).horizontalAdvance(text) > place.width(); };
+    while (!m_shorterText.isEmpty() && isTooLong()) {
+        if (font.pixelSize() - 1 >= least) {
+            font.setPixelSize(font.pixelSize() - 1);
+        } else if (text != m_shorterText) {
+            text = m_shorterText;
+            font = this->font();
+        } else {
+            break;
+        }
+    }
+    drawText(painter, place, text, font,
         Theme::color(isEnabled() ? m_textColor : Theme::Color::TertiaryLabel),
         (QStyle::visualAlignment(layoutDirection(), alignment()) & Qt::AlignHorizontal_Mask) |
             Qt::AlignVCenter);

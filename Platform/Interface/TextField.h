@@ -52,6 +52,8 @@ public:
     QWidget *rightView() const { return m_right.view; }
     /// Of a text that isn't being edited.
     void setTextColor(Theme::Color color);
+    /// What stands for the text where that has no room, unless it is being edited. Until the text changes.
+    void setShorterText(const QString &text);
     /// A faint rounded ground, as search fields have. Without it there is none.
     void setGround(bool hasGround);
 
@@ -94,5 +96,6 @@ private:
     Press m_press = Press::Inside;
     QPoint m_pressPlace;
     Theme::Color m_textColor = Theme::Color::Label;
+    QString m_shorterText;
     bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false;
 };

@@ -5,9 +5,42 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TextScale.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Settings/Bundle.h"
 #include "Sonvera/Information/HelpTOCController.h"
 #include "Sonvera/Information/RunningOperationsViewController.h"
+
+#include <QIcon>
+#include <QPainter>
+
+namespace {
+/// The program's picture, name and version.
+class ProgramCell : public TableViewCell {
+public:
+    ProgramCell() {
+        setText(Identity::name);
+        setDetailText(
+            format("%@ %@", localizedText(QStringLiteral("Information-Version")), Identity::version));
+        setTextStyle(Theme::TextStyle::MemoTitle);
+    }
+    int heightForWidth(int) const override { return Theme::heightFor(80, 42); }
+
+protected:
+    void paintContent(QPainter &painter, const QRect &content) override {
+        constexpr int Size = 52, Gap = 12;
+        const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+        static const QIcon icon(
+            Bundle::mainBundle()->pathForResource(QStringLiteral("icon"), QStringLiteral("svg")));
+        icon.paint(&painter, isMirrored ? content.right() + 1 - Size : content.left(),
+            content.top() + (content.height() - Size) / 2, Size, Size);
+        const int room = Size + Gap;
+        TableViewCell::paintContent(
+            painter, content.adjusted(isMirrored ? 0 : room, 0, isMirrored ? -room : 0, 0));
+    }
+};
+} // namespace
 
 InfoViewController::InfoViewController()
     : KTUITableViewOrientable(TableView::Style::Grouped) {
@@ -19,7 +52,6 @@ InfoViewController::InfoViewController()
         0);
 
     m_rows = {
-        {localizedText(QStringLiteral("Information-Version")), {}},
         {localizedText(QStringLiteral("Help")), [this] { push(make<HelpTOCController>()); }},
         {localizedText(QStringLiteral("Progresses")),
             [this] { push(make<RunningOperationsViewController>()); }},
@@ -36,38 +68,39 @@ void InfoViewController::push(const std::shared_ptr<ViewController> &screen) {
         navigation->push(screen);
 }
 
-// The version has a card of its own.
+// The program has a card of its own.
 int InfoViewController::numberOfSections(TableView *) {
     return 2;
 }
 
 int InfoViewController::numberOfRows(TableView *, int section) {
-    return section == 0 ? 1 : int(m_rows.size()) - 1;
+    return section == 0 ? 1 : int(m_rows.size());
 }
 
 QVariant InfoViewController::elementForRow(TableView *, const IndexPath &path) {
     return path.section + path.row;
 }
 
+int InfoViewController::heightForRow(TableView *table, const IndexPath &path) {
+    return path.section == 0 ? ProgramCell().heightForWidth(0)
+                             : KTUITableViewOrientable::heightForRow(table, path);
+}
+
 TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath &path) {
-    const Row &row = m_rows[path.section + path.row];
+    if (path.section == 0)
+        return table->dequeue<ProgramCell>(QStringLiteral("Program"));
     auto *cell = table->dequeue<KTUIDetailTableViewCell>(QStringLiteral("Row"));
-    cell->setValueEnabled(false);
-    cell->setValueAlignment(Qt::AlignRight);
-    cell->setName(row.title);
-    cell->setAccessory(row.open ? TableViewCell::Accessory::Disclosure : TableViewCell::Accessory::None);
-    if (row.open)
-        cell->setType(KTUIDetailTableViewCell::Type::Plain);
-    else
-        cell->setString(Identity::version);
+    cell->setName(m_rows[path.row].title);
+    cell->setAccessory(TableViewCell::Accessory::Disclosure);
+    cell->setType(KTUIDetailTableViewCell::Type::Plain);
     return cell;
 }
 
 bool InfoViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    return bool(m_rows[path.section + path.row].open);
+    return path.section > 0;
 }
 
 void InfoViewController::didSelectRow(TableView *table, const IndexPath &path) {
     table->deselectRow(path, true);
-    m_rows[path.section + path.row].open();
+    m_rows[path.row].open();
 }

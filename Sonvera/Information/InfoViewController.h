@@ -9,6 +9,7 @@ public:
 
     int numberOfSections(TableView *table) override;
     int numberOfRows(TableView *table, int section) override;
+    int heightForRow(TableView *table, const IndexPath &path) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *table, const IndexPath &path) override;
     bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
@@ -17,7 +18,6 @@ public:
 private:
     struct Row {
         QString title;
-        /// None for a row that only tells something.
         std::function<void()> open;
     };
     void push(const std::shared_ptr<ViewController> &screen);

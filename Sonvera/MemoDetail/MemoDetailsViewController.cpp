@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
@@ -166,13 +167,16 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         break;
     case Row::Reminder:
         cell.setName(localizedText("RecordingIdReminder"));
-        cell.setString(reminderText());
+        cell.setString(reminderText(true));
+        cell.rightTF()->setShorterText(reminderText(false));
         cell.setValueEnabled(false);
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Bookmarks:
         cell.setName(localizedText("Bookmarks"));
-        cell.setString(QString::number(m_recording->bookmarks()->count()));
+        cell.setString(m_recording->bookmarks()->isEmpty()
+                           ? localizedText("Settings-None")
+                           : QString::number(m_recording->bookmarks()->count()));
         cell.setValueEnabled(false);
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
@@ -203,11 +207,12 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
     }
 }
 
-QString MemoDetailsViewController::reminderText() const {
-    static const DatePattern pattern =
-        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::Short);
+QString MemoDetailsViewController::reminderText(bool hasTime) const {
+    using Style = DatePattern::Style;
+    static const DatePattern full = DatePattern::styled(Style::Medium, Style::Short),
+                             day = DatePattern::styled(Style::Medium, Style::None);
     const auto date = m_recording->reminderDate();
-    return date ? pattern.text(*date) : localizedText("Settings-None");
+    return date ? (hasTime ? full : day).text(*date) : localizedText("Settings-None");
 }
 
 bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath &path) {

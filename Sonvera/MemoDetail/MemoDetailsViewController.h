@@ -44,7 +44,7 @@ private:
     void memoDidChange();
     void show(Row row, TableViewCell *cell);
     void showDetail(Row row, KTUIDetailTableViewCell &cell);
-    QString reminderText() const;
+    QString reminderText(bool hasTime) const;
     void save();
 
     RecordingAudioManager::Pointer m_coordinator;

@@ -186,9 +186,12 @@ void RecordingControls::layOutBar() {
     const int all = std::min(width() - 2 * Theme::OuterMargin, Theme::ReadableWidth);
     int left = (width() - all) / 2;
     const int top = (height() + 1 - Theme::TouchSize) / 2;
-    // Where there is more to choose, the row goes on to the window's edge.
-    const int right = canChooseFormat() ? width() - Theme::OuterMargin : left + all;
     const int mode = std::min(m_mode->sizeHint().width(), all + 8);
+    const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
+    // Where there is more to choose, or the microphone has a long name, the row goes on to the window's edge.
+    const int usual =
+        mode - 8 + Gap + IconSize + 8 + m_microphone->textWidth() + Gap + gainName + 12 + LeastGain;
+    const int right = canChooseFormat() || usual > all ? width() - Theme::OuterMargin : left + all;
     place(m_mode, left - 4, top, mode, Theme::TouchSize);
     left += mode - 8;
 
@@ -199,7 +202,6 @@ void RecordingControls::layOutBar() {
         room -= fits ? length : 0;
         return fits;
     };
-    const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
     const bool hasGain = take(Gap + gainName + 12 + LeastGain);
     const bool hasFormat = canChooseFormat() && take(Gap / 2 + format);
     const bool hasMicrophone = take(Gap + IconSize + 8 + LeastName);

@@ -31,6 +31,13 @@ QString textOf(Date date) {
     return pattern.text(date);
 }
 
+/// For narrow windows.
+QString shortTextOf(Date date) {
+    static const DatePattern pattern =
+        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
+    return pattern.text(date);
+}
+
 QString textOfDuration(double duration) {
     const auto seconds = qint64(duration);
     const auto digits = [](qint64 number) { return QStringLiteral("%1").arg(number, 2, 10, QChar(u'0')); };
@@ -180,9 +187,11 @@ void KTUIDetailTableViewCell::updateControls() {
 
 /// Whatever says the value in words.
 void KTUIDetailTableViewCell::updateField() {
-    if (m_type == Type::Date)
+    if (m_type == Type::Date) {
         setFieldText(m_date ? textOf(*m_date) : QStringLiteral("-"));
-    else if (m_type == Type::Time)
+        m_field->setShorterText(m_date ? shortTextOf(*m_date) : QString());
+    }
+    if (m_type == Type::Time)
         setFieldText(m_time == 0 ? QStringLiteral("-") : textOfDuration(m_time));
     else if (m_type == Type::Switch)
         setFieldText(localizedText(m_toggle ? QStringLiteral("Yes") : QStringLiteral("No")));

@@ -1,4 +1,5 @@
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TextView.h"
 
 #include "Tests/Support/InterfaceTest.h"
@@ -37,6 +38,32 @@ void replaceAll(View *view, const QString &text) {
 }
 
 class TextFieldTest : public InterfaceTest {};
+
+TEST_F(TextFieldTest, AShorterTextStandsWhereTheWholeHasNoRoom) {
+    const auto picture = [this](const char *text, const char *shorter, int width) {
+        auto *field = new TextField;
+        show(field);
+        field->setText(text);
+        field->setShorterText(shorter);
+        field->resize(width, 40);
+        return field->grab().toImage();
+    };
+    EXPECT_EQ(picture("20 December 2026, 12:04", "2026", 80), picture("2026", "", 80));
+    EXPECT_EQ(picture("20 December 2026, 12:04", "2026", 400), picture("20 December 2026, 12:04", "", 400));
+}
+
+TEST_F(TextFieldTest, ATextReadsItsOwnWayWhateverTheInterfaces) {
+    const auto picture = [](Qt::LayoutDirection direction) {
+        QImage image(80, 30, QImage::Format_RGB32);
+        image.fill(Qt::white);
+        QPainter painter(&image);
+        painter.setLayoutDirection(direction);
+        drawText(painter, image.rect(), QStringLiteral("שיחה עם סבתא על הכפר"),
+            Theme::font(Theme::TextStyle::Value), Qt::black);
+        return image;
+    };
+    EXPECT_EQ(picture(Qt::LeftToRight), picture(Qt::RightToLeft)) << "the dots are at its end";
+}
 
 TEST_F(TextFieldTest, EveryEditIsAskedForAndCanBeRefused) {
     auto guard = std::make_shared<Guard>();
