@@ -24,6 +24,7 @@ public:
         , textView(new TextView(this)) {
         textView->setFont(Theme::font(FontSize));
         textView->setAccessibleName(localizedText("Bookmark"));
+        textView->setPlaceholderText(localizedText("Bookmark-Text"));
     }
     TextView *const textView;
 

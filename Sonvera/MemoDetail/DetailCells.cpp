@@ -131,8 +131,10 @@ void FiguresCell::paintContent(QPainter &painter, const QRect &) {
         };
         line(m_figures[i].name, Theme::TextStyle::Footnote, Theme::Color::SecondaryLabel, -9.5);
         line(m_figures[i].value, Theme::TextStyle::Value, Theme::Color::Label, 8.5);
+        // On whole pixels, so that all lines are equal.
+        const double ratio = devicePixelRatioF(), left = std::round(column.left() * ratio) / ratio;
         if (place > 0)
-            painter.fillRect(QRectF(std::round(column.left()), 10, 1, height() - 20),
+            painter.fillRect(QRectF(left, 10, std::floor(ratio) / ratio, height() - 20),
                 Theme::color(Theme::Color::Separator));
     }
 }

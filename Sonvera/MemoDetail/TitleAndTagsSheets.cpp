@@ -44,6 +44,7 @@ public:
         setTitle(localizedText(QStringLiteral("Tags")));
         setValues(QVariant(m_known).toList());
         setItems(m_before);
+        itemsTextField()->setPlaceholderText(localizedText(QStringLiteral("Tags-New")));
     }
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *, const QVariant &value) override {

@@ -62,6 +62,7 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     });
 
     m_chevron->setContentColor(Theme::Color::SecondaryLabel);
+    m_chevron->setIconSize(18);
     setOpen(false, false);
     showSkips();
     m_settingsObservation = NotificationCenter::defaultCenter().addObserver(
