@@ -155,7 +155,7 @@ QFont font(TextStyle style) {
     case TextStyle::MessageText:
         return font(16);
     case TextStyle::MemoTitle:
-        return font(20, QFont::DemiBold);
+        return font(20, QFont::Bold);
     case TextStyle::BarTitle:
         return font(17, QFont::DemiBold);
     case TextStyle::PlayBarTime:

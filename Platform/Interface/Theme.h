@@ -47,7 +47,7 @@ QColor color(Color color);
 enum class TextStyle {
     MessageTitle, ///< 24, bold
     MessageText,  ///< 16
-    MemoTitle,    ///< 20, bold
+    MemoTitle,    ///< 20, bolder than the rest
     BarTitle,     ///< 17, bold
     PlayBarTime,  ///< 17
     Value,        ///< 16, bold: titles in lists, values in rows
