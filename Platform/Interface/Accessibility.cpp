@@ -4,6 +4,7 @@
 #include "Platform/Interface/NavigationBar.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/TableAccessible.h"
+#include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QAccessibleWidget>
@@ -30,6 +31,7 @@ public:
     }
     QAccessible::State state() const override {
         auto state = QAccessibleWidget::state();
+        state.disabled |= !isUsable();
         const auto role = control()->accessibleRole();
         if (role == QAccessible::CheckBox || role == QAccessible::RadioButton) {
             state.checkable = true;
@@ -47,7 +49,7 @@ public:
 
     QStringList actionNames() const override {
         QStringList names;
-        if (control()->isEnabled()) {
+        if (isUsable()) {
             names << pressAction();
             if (control()->accessibleRange())
                 names << increaseAction() << decreaseAction();
@@ -56,6 +58,8 @@ public:
     }
     void doAction(const QString &name) override {
         const auto range = control()->accessibleRange();
+        if (!isUsable())
+            return;
         if (name == pressAction())
             control()->activate();
         else if (range && name == increaseAction())
@@ -72,12 +76,13 @@ public:
     QVariant minimumStepSize() const override { return range().step; }
     void setCurrentValue(const QVariant &value) override {
         const Control::Range limits = range();
-        if (control()->isEnabled() && limits.maximum >= limits.minimum)
+        if (isUsable() && limits.maximum >= limits.minimum)
             control()->adjustTo(std::clamp(value.toDouble(), limits.minimum, limits.maximum));
     }
 
 private:
     Control *control() const { return static_cast<Control *>(widget()); }
+    bool isUsable() const { return control()->isEnabled() && Accessibility::isInReach(control()); }
     Control::Range range() const { return control()->accessibleRange().value_or(Control::Range{}); }
 };
 
@@ -88,13 +93,51 @@ public:
     using QWidget::QWidget;
 };
 
+/// Shows only what the user can use: not the screens beneath a presented one.
+class WindowAccessible : public QAccessibleWidget {
+public:
+    explicit WindowAccessible(Window *window)
+        : QAccessibleWidget(window, QAccessible::Window) {}
+
+    int childCount() const override { return int(parts().size()); }
+    QAccessibleInterface *child(int index) const override { return parts().value(index); }
+    int indexOfChild(const QAccessibleInterface *child) const override {
+        return int(parts().indexOf(const_cast<QAccessibleInterface *>(child)));
+    }
+
+private:
+    QList<QAccessibleInterface *> parts() const {
+        const auto *window = static_cast<const Window *>(widget());
+        QList<QAccessibleInterface *> parts;
+        for (int index = 0; index < QAccessibleWidget::childCount(); ++index) {
+            auto *part = QAccessibleWidget::child(index);
+            if (part && !window->covers(qobject_cast<QWidget *>(part->object())))
+                parts << part;
+        }
+        return parts;
+    }
+};
+
+class PresentationAccessible : public QAccessibleWidget {
+public:
+    explicit PresentationAccessible(PresentationHost *host)
+        : QAccessibleWidget(host, QAccessible::Dialog) {}
+    QAccessible::State state() const override {
+        auto state = QAccessibleWidget::state();
+        state.modal = true;
+        return state;
+    }
+};
+
 QAccessibleInterface *makeInterface(const QString &, QObject *object) {
     if (auto *control = dynamic_cast<Control *>(object))
         return new ControlAccessible(control);
     if (auto *announcement = dynamic_cast<Announcement *>(object))
         return new QAccessibleWidget(announcement, QAccessible::Notification);
     if (auto *host = dynamic_cast<PresentationHost *>(object))
-        return new QAccessibleWidget(host, QAccessible::Dialog);
+        return new PresentationAccessible(host);
+    if (auto *window = dynamic_cast<Window *>(object))
+        return new WindowAccessible(window);
     if (auto *bar = dynamic_cast<NavigationBar *>(object))
         return new QAccessibleWidget(bar, QAccessible::ToolBar);
     if (auto *bar = dynamic_cast<Toolbar *>(object))
@@ -116,6 +159,12 @@ static std::function<void(const QString &)> &listener() {
 
 void Accessibility::setListener(std::function<void(const QString &)> newListener) {
     listener() = std::move(newListener);
+}
+
+bool Accessibility::isInReach(const QWidget *widget) {
+    const QWidget *menu = QApplication::activePopupWidget();
+    const auto *window = Window::around(widget);
+    return (!menu || widget->window() == menu) && !(window && window->covers(widget));
 }
 
 bool Accessibility::isActive() {

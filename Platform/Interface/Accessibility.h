@@ -14,6 +14,8 @@ struct Accessibility {
     static bool isActive();
     /// Says a sentence, once. Does nothing when no screen reader listens.
     static void announce(const QString &text);
+    /// Whether the user may use a widget now: nothing that is presented, and no menu, is open above it.
+    static bool isInReach(const QWidget *widget);
     /// Listens in place of a screen reader, until called with nothing. For tests.
     static void setListener(std::function<void(const QString &)> listener);
 };

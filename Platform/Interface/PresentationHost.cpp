@@ -106,6 +106,7 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     presentation->m_controller->view()->setParent(m_panel);
     layOut();
     presentation->m_controller->view()->show();
+    connect(qApp, &QApplication::focusChanged, this, &PresentationHost::focusChanged);
 }
 
 QRect PresentationHost::panelRect() const {
@@ -214,6 +215,17 @@ void PresentationHost::takeFocus() {
     if (focused && isAncestorOf(focused))
         return;
     setFocus(Qt::PopupFocusReason);
+}
+
+// Whatever gave the keyboard to a screen beneath, a screen reader or that screen itself, means what comes
+// after this one.
+void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
+    const auto *window = static_cast<Window *>(parentWidget());
+    const auto presentation = m_presentation.lock();
+    if (!now || !presentation || window->topHost() != this || !window->covers(now))
+        return;
+    presentation->m_focusBefore = now;
+    (before && isAncestorOf(before) ? before : this)->setFocus(Qt::PopupFocusReason);
 }
 
 // The keyboard stays in the screen.

@@ -12,9 +12,9 @@ public:
     void setProgress(double progress);
     /// Moves the keyboard's focus into the screen.
     void takeFocus();
+    bool focusNextPrevChild(bool next) override;
 
 protected:
-    bool focusNextPrevChild(bool next) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
@@ -28,6 +28,7 @@ private:
     QRect panelRect() const;
     QRect popoverRect(const QSize &size) const;
     void place();
+    void focusChanged(QWidget *before, QWidget *now);
     void paintGround(QPainter &painter) const;
 
     std::weak_ptr<Presentation> m_presentation;

@@ -1,5 +1,6 @@
 #include "Platform/Interface/TableAccessible.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/TableView.h"
 
 #include <QAccessibleWidget>
@@ -28,6 +29,8 @@ public:
     /// What stands above the first row of a section and below its last one.
     QString surroundingsOf(const IndexPath &path) const;
     void choose(const IndexPath &path) const {
+        if (!Accessibility::isInReach(table()))
+            return;
         table()->scrollToRow(path, TableView::Scroll::Nearest, false);
         table()->activate(path);
     }
@@ -107,6 +110,7 @@ public:
         state.disabled |= cell()->isAccessibleDisabled();
         if (const auto *list = table()) {
             const auto row = list->stateOf(cell()->indexPath());
+            state.disabled |= row.disabled;
             state.selectable = row.selectable;
             state.selected = row.selected;
             state.focusable = true;
@@ -222,6 +226,7 @@ QString TableAccessible::surroundingsOf(const IndexPath &path) const {
 
 QAccessible::State TableAccessible::stateOf(const IndexPath &path) const {
     QAccessible::State state;
+    state.disabled = !Accessibility::isInReach(table());
     state.selectable = table()->isSelectable(path);
     state.selected = table()->isRowSelected(path);
     state.focusable = true;

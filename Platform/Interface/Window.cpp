@@ -1,5 +1,6 @@
 #include "Platform/Interface/Window.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Theme.h"
@@ -18,6 +19,7 @@ QList<Window *> &windows() {
 
 Window::Window(QWidget *parent)
     : QWidget(parent, Qt::Window) {
+    Accessibility::install();
     windows().prepend(this);
 }
 
@@ -37,6 +39,24 @@ Window *Window::keyWindow() {
 
 Window *Window::around(const QWidget *view) {
     return view ? dynamic_cast<Window *>(view->window()) : nullptr;
+}
+
+bool Window::covers(const QWidget *view) const {
+    const PresentationHost *top = topHost();
+    while (view && view->parentWidget() != this)
+        view = view->parentWidget();
+    // What comes later lies above.
+    const QObjectList &parts = children();
+    return top && view && parts.indexOf(view) < parts.indexOf(top);
+}
+
+PresentationHost *Window::topHost() const {
+    for (auto presentation = m_presentations.rbegin(); presentation != m_presentations.rend();
+         ++presentation) {
+        if ((*presentation)->m_host)
+            return (*presentation)->m_host;
+    }
+    return nullptr;
 }
 
 std::shared_ptr<ViewController> Window::topViewController() const {
@@ -95,6 +115,8 @@ void Window::endPresentations() {
 }
 
 bool Window::focusNextPrevChild(bool next) {
+    if (auto *host = topHost())
+        return host->focusNextPrevChild(next);
     QWidget *focused = focusWidget();
     return moveFocus(this, focused ? focused : this, next);
 }

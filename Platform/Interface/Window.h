@@ -2,6 +2,8 @@
 
 #include "Platform/Interface/ViewController.h"
 
+class PresentationHost;
+
 /// A window of the desktop: a root view controller, and what is presented above it.
 ///
 /// Closing it ends every presentation in it first. Main thread only.
@@ -19,6 +21,8 @@ public:
     static Window *keyWindow();
     /// The one around a widget, or null.
     static Window *around(const QWidget *view);
+    /// Whether something presented lies over a widget in this window, so that nobody may use it now.
+    bool covers(const QWidget *view) const;
 
 protected:
     bool focusNextPrevChild(bool next) override;
@@ -34,6 +38,8 @@ private:
     friend class PresentationHost;
     friend class ViewController;
     void layOut();
+    /// What is presented above all else; null when nothing is.
+    PresentationHost *topHost() const;
     void endPresentations();
     void showWaiting();
 

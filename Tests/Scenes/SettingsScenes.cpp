@@ -43,6 +43,8 @@ void choose(Stage &stage, const std::shared_ptr<NavigationController> &navigatio
         std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
     for (int section = 0; section < table->numberOfSections(); ++section) {
         for (int row = 0; row < table->numberOfRows(section); ++row) {
+            if (!table->cellForRow({section, row}))
+                table->scrollToRow({section, row}, TableView::Scroll::Nearest, false);
             auto *cell = table->cellForRow({section, row});
             if (!cell || cell->text() != name)
                 continue;

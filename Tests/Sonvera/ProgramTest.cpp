@@ -148,8 +148,8 @@ TEST(Program, KeepsWhatItsUserRecords) {
         ::kill(pid_t(program.processId()), signal);
         EXPECT_TRUE(program.waitForFinished(-1));
     };
-    run({u"press Start"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs, u"memos 1"_qs,
-            u"press Record more"_qs, u"see Recording, 0:04"_qs, u"files 2"_qs},
+    run({u"press Start"_qs, u"press OK"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs,
+            u"memos 1"_qs, u"press Record more"_qs, u"see Recording, 0:04"_qs, u"files 2"_qs},
         SIGKILL);
     // The next start joins what was left beside each other.
     run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);

@@ -4,6 +4,8 @@
 
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QAccessible>
+#include <QMenu>
 #include <QVBoxLayout>
 
 namespace {
@@ -191,6 +193,61 @@ TEST_F(PresentationTest, TheKeyboardStaysInsideAndComesBack) {
     sheet->dismiss();
     settle();
     EXPECT_EQ(QApplication::focusWidget(), root->second);
+}
+
+/// All that a screen reader finds from here on, by role and name.
+QStringList thingsIn(QAccessibleInterface *thing) {
+    QStringList names;
+    if (thing->role() == QAccessible::Button && !thing->state().disabled)
+        names << thing->text(QAccessible::Name);
+    for (int index = 0; index < thing->childCount(); ++index) {
+        EXPECT_EQ(thing->indexOfChild(thing->child(index)), index);
+        names += thingsIn(thing->child(index));
+    }
+    return names;
+}
+
+TEST_F(PresentationTest, WhatLiesBeneathIsOutOfReachUntilTheEnd) {
+    const auto find = [&] { return thingsIn(QAccessible::queryAccessibleInterface(window.get())); };
+    const auto press = [](QWidget *widget) {
+        QAccessible::queryAccessibleInterface(widget)->actionInterface()->doAction(
+            QAccessibleActionInterface::pressAction());
+    };
+    int presses = 0;
+    root->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+    root->first->setFocus();
+    const auto sheet = makeScreen("Sheet"), question = makeScreen("Question");
+    for (const auto &[screen, name] : {std::pair(sheet, "Sheet"), std::pair(question, "Question")}) {
+        root->present(screen);
+        settle();
+        EXPECT_EQ(find(), (QStringList{name, name}));
+        // Whoever remembers a button from before can't use it, either.
+        press(root->first);
+        screen->first->setFocus(Qt::TabFocusReason);
+        root->second->setFocus();
+        EXPECT_EQ(QApplication::focusWidget(), screen->first);
+        screen->first->clearFocus();
+        QTest::keyClick(window.get(), Qt::Key_Tab);
+        EXPECT_TRUE(screen->view()->isAncestorOf(QApplication::focusWidget()));
+    }
+    EXPECT_EQ(presses, 0);
+    question->dismiss();
+    settle();
+    EXPECT_EQ(find(), (QStringList{"Sheet", "Sheet"}));
+    sheet->dismiss();
+    settle();
+    EXPECT_EQ(find(), (QStringList{"Root", "Root"}));
+    // What asked for the keyboard meanwhile has it now.
+    EXPECT_EQ(QApplication::focusWidget(), root->second);
+    press(root->first);
+    EXPECT_EQ(presses, 1);
+
+    QMenu menu;
+    menu.addAction("Star");
+    menu.popup({});
+    press(root->first);
+    menu.close();
+    EXPECT_EQ(presses, 1);
 }
 
 TEST_F(PresentationTest, TabGoesThroughTheWindowAsOneReads) {
