@@ -667,6 +667,8 @@ private:
     SVTranscription hydrateTranscription();
     /// With the loading lock held.
     SVTranscription readTranscription(Error *error = nullptr);
+    /// As it was last saved, wherever that is.
+    SVTranscription savedTranscription(Error *error);
     QString transcriptionCacheKey() const;
     /// Null when nobody has read it, or its words have still to follow the sound.
     SVTranscription knownTranscription() const;

@@ -342,13 +342,7 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
             extras.transcription = m_dirtyTranscription;
     }
     if (!extras.transcription) {
-        extras.transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
-        // Some formats have no room for one.
-        if (problem.domain() == RecordingFileErrorDomain) {
-            problem = {};
-            extras.transcription =
-                withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, &problem); });
-        }
+        extras.transcription = savedTranscription(&problem);
         const std::lock_guard lock(monitor());
         extras.transcription = transcriptionAfterEdits(*extras.transcription, m_row.transcriptionEdits);
     }
@@ -401,22 +395,24 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     const bool isMoved =
         !problem && (!database || commitRow(file.replaced + QList{itself}, &problem)) &&
         FileManager::defaultManager().moveItem(file.rendered.path(), file.destination.path(), &problem);
-    const quint64 number = numberOfFile(file.destination);
-    // The user sees the new sound only once it can't be lost any more.
-    const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
+    const auto nameNewFile = [&, number = numberOfFile(file.destination)](RecordingRow &row) {
         row.fileName = extras.fileName;
+        row.fileNumber = number;
+        row.fingerprint = 0;
         row.ubiquitous = -1;
-        row.duration = properties.value(durationKey).toDouble();
-        row.fileModified = {};
         row.sourceFileDescriptions.clear();
         row.transcriptionEdits.clear();
         row.bookmarkEdits.clear();
         row.movedBookmarks.clear();
+    };
+    // The user sees the new sound only once it can't be lost any more.
+    const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
+        nameNewFile(row);
+        row.duration = properties.value(durationKey).toDouble();
+        row.fileModified = {};
         row.unsavedTranscription = {};
         row.unsavedBookmarks = {};
         row.valuesBehind = 0;
-        row.fileNumber = number;
-        row.fingerprint = 0;
         row.isNameBehind = true;
     }));
     if (!isTaken) {
@@ -448,15 +444,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         const ChangeScope nameScope(this, fileNameKey),
             listScope(this, QStringLiteral("sourceFileDescriptions"));
         const std::lock_guard lock(monitor());
-        m_row.fileName = extras.fileName;
-        m_row.fileNumber = number;
-        m_row.fingerprint = 0;
-        m_row.ubiquitous = -1;
+        nameNewFile(m_row);
         m_currentURL = {};
-        m_row.sourceFileDescriptions.clear();
-        m_row.transcriptionEdits.clear();
-        m_row.bookmarkEdits.clear();
-        m_row.movedBookmarks.clear();
         m_transcriptionOfFormerFile.reset();
         m_reservedNames.clear();
         m_needsFileNameUpdateUsingTitle = true;

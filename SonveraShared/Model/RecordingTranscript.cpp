@@ -126,12 +126,7 @@ SVTranscription Recording::readTranscription(Error *error) {
             changes = m_transcriptionChanges.current();
         }
         problem = {};
-        transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
-        if (problem.domain() == RecordingFileErrorDomain) {
-            problem = {};
-            transcription =
-                withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, &problem); });
-        }
+        transcription = savedTranscription(&problem);
         const std::lock_guard lock(monitor());
         if (m_transcriptionChanges.areUnsaved())
             return m_dirtyTranscription;
@@ -153,6 +148,17 @@ SVTranscription Recording::readTranscription(Error *error) {
     if (problem)
         fail(error, problem);
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+    return transcription;
+}
+
+SVTranscription Recording::savedTranscription(Error *error) {
+    Error problem;
+    const SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
+    // Some formats have no room for one.
+    if (problem.domain() == RecordingFileErrorDomain)
+        return withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, error); });
+    if (problem)
+        fail(error, problem);
     return transcription;
 }
 
