@@ -587,8 +587,8 @@ private:
     static BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
-    /// With the monitor held.
-    void noteUnusedPictures(const QVariantList &before, const QVariantList &after);
+    /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
+    void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
     void showBookmarks();
     void shownBookmarksDidChange();

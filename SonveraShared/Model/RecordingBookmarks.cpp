@@ -89,24 +89,20 @@ void Recording::shownBookmarksDidChange() {
     if (removed.isEmpty() && added.isEmpty())
         return;
     const std::lock_guard lock(monitor());
-    if (m_areShownBookmarksBehind) {
-        // Others have loaded or set bookmarks that aren't shown yet.
-        const QVariantList known = m_bookmarkElements;
-        m_bookmarkElements = bookmarkListOf(difference(known, removed) + added)->array();
-        noteUnusedPictures(known, m_bookmarkElements);
-    } else {
-        m_bookmarkElements = now;
-        noteUnusedPictures(before, now);
-    }
-    m_bookmarkChanges.mark();
-    markChanged(Row);
+    // Others may have loaded or set bookmarks that aren't shown yet.
+    changeBookmarks(m_areShownBookmarksBehind
+                        ? bookmarkListOf(difference(m_bookmarkElements, removed) + added)->array()
+                        : now);
 }
 
-void Recording::noteUnusedPictures(const QVariantList &before, const QVariantList &after) {
-    for (const QVariant &element : difference(before, after))
+void Recording::changeBookmarks(const QVariantList &elements) {
+    const QVariantList before = std::exchange(m_bookmarkElements, elements);
+    for (const QVariant &element : difference(before, elements))
         if (const auto bookmark = objectOf<Bookmark>(element);
             bookmark && !bookmark->imageFileName().isEmpty())
             m_unusedPictures.append(bookmark->imageFileName());
+    m_bookmarkChanges.mark();
+    markChanged(Row);
 }
 
 void Recording::showBookmarks() {
@@ -147,14 +143,10 @@ void Recording::setBookmarks(const BookmarkList::Pointer &bookmarks) {
     const auto list = bookmarks ? bookmarks : make<BookmarkList>();
     {
         const std::lock_guard lock(monitor());
-        if (!bookmarkListOf(m_bookmarkElements)->isEqual(*list)) {
-            const QVariantList before = std::exchange(m_bookmarkElements, list->array());
-            noteUnusedPictures(before, m_bookmarkElements);
-            m_areShownBookmarksBehind = true;
-        }
+        const bool isOther = !bookmarkListOf(m_bookmarkElements)->isEqual(*list);
+        m_areShownBookmarksBehind |= isOther;
         m_areBookmarksHydrated = true;
-        m_bookmarkChanges.mark();
-        markChanged(Row);
+        changeBookmarks(isOther ? list->array() : m_bookmarkElements);
     }
     showBookmarks();
 }

@@ -157,16 +157,12 @@ bool Recording::mergeBookmarks(const BookmarkList &others) {
         return areAllMerged;
     {
         const std::lock_guard lock(monitor());
-        const QVariantList before = m_bookmarkElements;
-        QVariantList elements = before;
+        QVariantList elements = m_bookmarkElements;
         for (QVariant &element : elements)
             if (const auto bookmark = changed.value(objectOf(element).get()))
                 element = variantOf(bookmark);
-        m_bookmarkElements = bookmarkListOf(elements + added)->array();
-        noteUnusedPictures(before, m_bookmarkElements);
+        changeBookmarks(bookmarkListOf(elements + added)->array());
         m_areShownBookmarksBehind = true;
-        m_bookmarkChanges.mark();
-        markChanged(Row);
     }
     showBookmarks();
     return areAllMerged;
