@@ -46,29 +46,32 @@ void BarButtonItem::changed() {
     ChangeScope change(this, changeKey);
 }
 
-void BarButtonItem::setTitle(const QString &title) {
-    m_title = title;
+template <typename T>
+void BarButtonItem::change(T &field, const T &value) {
+    if (field == value)
+        return;
+    field = value;
     changed();
+}
+
+void BarButtonItem::setTitle(const QString &title) {
+    change(m_title, title);
 }
 
 void BarButtonItem::setIcon(const QString &icon) {
-    m_icon = icon;
-    changed();
+    change(m_icon, icon);
 }
 
 void BarButtonItem::setStyle(Style style) {
-    m_style = style;
-    changed();
+    change(m_style, style);
 }
 
 void BarButtonItem::setEnabled(bool isEnabled) {
-    m_isEnabled = isEnabled;
-    changed();
+    change(m_isEnabled, isEnabled);
 }
 
 void BarButtonItem::setShowsTitle(bool shows) {
-    m_showsTitle = shows;
-    changed();
+    change(m_showsTitle, shows);
 }
 
 void BarButtonItem::setMenu(std::function<void(QMenu &)> fill) {

@@ -51,6 +51,8 @@ public:
 
 private:
     void changed();
+    template <typename T>
+    void change(T &field, const T &value);
     void configure(Button *button, bool isToolbar, bool isStacked) const;
 
     QString m_title, m_icon;

@@ -172,13 +172,9 @@ void Editor::updateViewForState() {
     const bool isTranscribing = isWaiting() && m_transcriptionProgress->isCancelable();
     const bool hasText = !textView()->document()->isEmpty();
     const auto space = [] { return BarButtonItem::flexibleSpace(); };
-    const auto enable = [](const std::shared_ptr<BarButtonItem> &item, bool isEnabled) {
-        if (item->isEnabled() != isEnabled)
-            item->setEnabled(isEnabled);
-    };
-    enable(m_deleteItem, hasText && !m_isDirty && !isWaiting());
-    enable(m_transcribeItem, !isWaiting());
-    enable(m_shareItem, hasText && !isWaiting());
+    m_deleteItem->setEnabled(hasText && !m_isDirty && !isWaiting());
+    m_transcribeItem->setEnabled(!isWaiting());
+    m_shareItem->setEnabled(hasText && !isWaiting());
     if (navigationItem()->toolbarItems().contains(m_stopItem) != isTranscribing ||
         navigationItem()->toolbarItems().isEmpty())
         navigationItem()->setToolbarItems(
