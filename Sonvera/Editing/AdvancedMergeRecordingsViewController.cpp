@@ -1,11 +1,9 @@
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "Platform/Interface/NavigationController.h"
-#include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/SegmentedControl.h"
-#include "Platform/Kernel/Format.h"
 #include "Sonvera/Editing/PlaySlider.h"
+#include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -37,17 +35,12 @@ AdvancedMergeRecordingsViewController::presentFromViewController(
     const RecordingAudioManager::Pointer &coordinator) {
     const auto screen = make<AdvancedMergeRecordingsViewController>(coordinator);
     screen->setRecordings(recordings);
-    const auto around = make<NavigationController>(screen);
-    around->setPreferredContentSize(SheetSize);
-    around->presentation()->addEndHandler([screen](Presentation::End how) {
+    const auto sheet = sheetAround(screen, SheetSize, &AdvancedMergeRecordingsViewController::cancelAction);
+    sheet->presentation()->addEndHandler([screen](Presentation::End how) {
         if (how == Presentation::End::SwipedAway)
             screen->merge();
     });
-    around->presentation()->setEscape([weak = std::weak_ptr(screen)] {
-        if (const auto screen = weak.lock())
-            screen->cancelAction();
-    });
-    presenter->present(around);
+    presenter->present(sheet);
     return screen;
 }
 
@@ -77,22 +70,15 @@ void AdvancedMergeRecordingsViewController::makeToolbar() {
 }
 
 void AdvancedMergeRecordingsViewController::updateButtons() {
-    const auto enable = [](const std::shared_ptr<BarButtonItem> &item, bool isEnabled) {
-        if (item->isEnabled() != isEnabled)
-            item->setEnabled(isEnabled);
-    };
     const bool hasSound = std::any_of(m_portions.begin(), m_portions.end(),
         [](const RecordingPortion::Pointer &portion) { return !portion->isEmpty(); });
-    enable(m_mergeItem, hasSound);
-    enable(m_playItem, hasSound);
-    enable(m_splitItem, m_chosen && m_chosen->canBeSplitAt(m_chosen->position));
+    m_mergeItem->setEnabled(hasSound);
+    m_playItem->setEnabled(hasSound);
+    m_splitItem->setEnabled(m_chosen && m_chosen->canBeSplitAt(m_chosen->position));
     for (const auto &item : {m_doubleItem, m_previousItem, m_nextItem})
-        enable(item, m_chosen != nullptr);
+        item->setEnabled(m_chosen != nullptr);
     const bool isRunning = m_isPlaying && m_preview->isRunning();
-    const QString icon = isRunning ? u"pause-fill"_qs : u"play-fill"_qs;
-    if (m_playItem->icon() == icon)
-        return;
-    m_playItem->setIcon(icon);
+    m_playItem->setIcon(isRunning ? u"pause-fill"_qs : u"play-fill"_qs);
     m_playItem->setTitle(localizedText(isRunning ? "PauseButtonTitle" : "PlayButtonTitle"));
 }
 
@@ -275,9 +261,7 @@ void AdvancedMergeRecordingsViewController::merge() {
     const QString title = titles.join(u" + "_qs);
     const QString format = UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
     if (!list->addRecordingMergingRecordingDescriptions(descriptions, {.format = format}, title))
-        ModelAlert{localizedText("CreatingCopyFailedAlertViewTitle"),
-            ::format(localizedText("CreatingCopyFailedAlertViewMSG"), title), {}}
-            .present();
+        ModelAlert::notConverted(title).present();
 }
 
 void AdvancedMergeRecordingsViewController::mergeAction() {

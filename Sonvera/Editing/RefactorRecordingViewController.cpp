@@ -6,13 +6,11 @@
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
-#include "Platform/Interface/NavigationController.h"
-#include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
-#include "Platform/Kernel/Format.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -28,13 +26,6 @@ constexpr double OfferedRates[] = {0.5, 1, 48000. / 44100, 1.5, 2, 3, 6};
 constexpr double TickInterval = 0.1, MoveDelay = 0.2, EstimateDelay = 0.2, AnnouncementDelay = 0.1;
 /// So shortly before its end, the part that is left out isn't skipped any more.
 constexpr double AlmostSkipped = 0.1;
-
-void tellRefused(const Recording::Pointer &memo, bool isBusy) {
-    QString message = format(localizedText("CreatingCopyFailedAlertViewMSG"), memo->title());
-    if (isBusy)
-        message += u'\n' + localizedText("Convert-Busy");
-    ModelAlert{localizedText("CreatingCopyFailedAlertViewTitle"), message, {}}.present();
-}
 } // namespace
 
 void RefactorRecordingViewController::init(const QList<Recording::Pointer> &recordings,
@@ -56,19 +47,14 @@ RefactorRecordingViewController::Pointer RefactorRecordingViewController::presen
     const RecordingAudioManager::Pointer &coordinator, bool isPlaybackRateAdjustable) {
     const auto screen =
         make<RefactorRecordingViewController>(recordings, coordinator, isPlaybackRateAdjustable);
-    const auto around = make<NavigationController>(screen);
-    around->setPreferredContentSize(
-        {SheetWidth, Theme::NavigationBarHeight + screen->tableView()->contentHeight()});
-    around->presentation()->setShouldEnd([weak = std::weak_ptr(screen)] {
+    const QSize size(SheetWidth, Theme::NavigationBarHeight + screen->tableView()->contentHeight());
+    const auto sheet = sheetAround(screen, size, &RefactorRecordingViewController::cancelAction);
+    sheet->presentation()->setShouldEnd([weak = std::weak_ptr(screen)] {
         if (const auto screen = weak.lock())
             screen->doneAction();
         return false;
     });
-    around->presentation()->setEscape([weak = std::weak_ptr(screen)] {
-        if (const auto screen = weak.lock())
-            screen->cancelAction();
-    });
-    presenter->present(around);
+    presenter->present(sheet);
     return screen;
 }
 
@@ -305,7 +291,8 @@ void RefactorRecordingViewController::convert(bool replaces) {
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
         if (!(replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list)))
-            tellRefused(memo, isBusy);
+            ModelAlert::notConverted(memo->title(), isBusy ? localizedText("Convert-Busy") : QString())
+                .present();
     }
     const auto self = sharedFrom(this);
     disappear();

@@ -2,9 +2,8 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
-#include "Platform/Interface/NavigationController.h"
-#include "Platform/Interface/Presentation.h"
 #include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
+#include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Model/TagList.h"
 
 namespace {
@@ -83,17 +82,11 @@ private:
 void show(const std::shared_ptr<ViewController> &presenter,
     const std::shared_ptr<KTUIValueSelectorController> &sheet) {
     sheet->setDelegate(sheet);
-    const auto around = make<NavigationController>(sheet);
-    around->setPreferredContentSize(SheetSize);
+    const auto around = sheetAround(sheet, SheetSize, &KTUIValueSelectorController::cancel);
     around->presentation()->addEndHandler([weak = std::weak_ptr(sheet)](Presentation::End how) {
         const auto sheet = weak.lock();
         if (sheet && how != Presentation::End::Answered)
             sheet->confirmSelectedValue();
-    });
-    // Wherever the focus is.
-    around->presentation()->setEscape([weak = std::weak_ptr(sheet)] {
-        if (const auto sheet = weak.lock())
-            sheet->cancel();
     });
     presenter->present(around);
 }

@@ -1,7 +1,9 @@
 #include "SonveraShared/Model/ModelAlert.h"
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -29,6 +31,13 @@ void show(const ModelAlert &alert) {
     manager->tryPresentInKeyWindow();
 }
 } // namespace
+
+ModelAlert ModelAlert::notConverted(const QString &memoTitle, const QString &reason) {
+    QString message = format(localizedText(QStringLiteral("CreatingCopyFailedAlertViewMSG")), memoTitle);
+    if (!reason.isEmpty())
+        message += u'\n' + reason;
+    return {localizedText(QStringLiteral("CreatingCopyFailedAlertViewTitle")), message, {}};
+}
 
 void ModelAlert::present() const {
     MainLoop::shared().post([alert = *this] {

@@ -187,11 +187,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
 
 void Recording::showMergeFailure(
     const QVariantList &descriptions, RecordingMergeOptions options, const Error &error) {
-    ModelAlert alert;
-    alert.title = localizedText(QStringLiteral("CreatingCopyFailedAlertViewTitle"));
-    alert.message = ::format(localizedText(QStringLiteral("CreatingCopyFailedAlertViewMSG")), title());
-    if (const QString reason = error.localizedDescription(); !reason.isEmpty())
-        alert.message += u'\n' + reason;
+    ModelAlert alert = ModelAlert::notConverted(title(), error.localizedDescription());
     // Only where leaving something out helps.
     const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
                               error.userInfo().contains(AudioFileConverterUnreadableURLsKey);
