@@ -123,7 +123,9 @@ void BookmarksViewController::highlightCurrentBookmark(bool animated) {
         MediaTime::fromSeconds(m_coordinator->position() + Ahead, Milliseconds));
     const IndexPath path =
         index == NotFound ? IndexPath() : indexPathOfElement(m_bookmarks->objectAtIndex(index));
-    if (path.isValid() && !tableView()->isRowSelected(path))
+    if (index == NotFound)
+        tableView()->deselectAll(animated);
+    else if (path.isValid() && !tableView()->isRowSelected(path))
         tableView()->selectRow(
             path, animated, m_scrollsAlong ? TableView::Scroll::Middle : TableView::Scroll::None);
 }

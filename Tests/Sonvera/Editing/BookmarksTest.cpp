@@ -36,7 +36,7 @@ protected:
 TEST_F(BookmarksTest, ShowsWherePlayingIs) {
     const auto memo = memoWith({{5, "one"}, {10, "two"}});
     const auto screen = show(memo);
-    const std::pair<double, int> cases[] = {{3, -1}, {5.5, 0}, {9.85, 0}, {9.95, 1}, {40, 1}};
+    const std::pair<double, int> cases[] = {{3, -1}, {5.5, 0}, {9.85, 0}, {9.95, 1}, {40, 1}, {3, -1}};
     for (const auto &[position, row] : cases) {
         coordinator->setPosition(position);
         EXPECT_EQ(selectedRow(screen), row) << position;
