@@ -94,7 +94,7 @@ void AudioRunnerCoordinator::finishCoordinator() {
 }
 
 void AudioRunnerCoordinator::showError(const Error &error) {
-    if (auto *screen = this->screen(); screen && error)
+    if (auto *screen = this->screen(); screen && error && !error.isCancelled())
         screen->showErrorMessage(error.localizedDescription());
 }
 
@@ -465,8 +465,10 @@ void AudioRunnerCoordinator::moveAndWrite(Save &save) {
             save.url = save.target;
     }
     save.progress->setCompletedUnitCount(RenamingUnits);
-    if (save.progress->isCancelled())
+    if (save.progress->isCancelled()) {
+        save.error = Error::cocoa(CocoaError::UserCancelled);
         return;
+    }
     Error error;
     save.isWritten = RecordingFile::recordingFileWithURL(save.url)->writeMetadata(save.changes, &error);
     if (!save.isWritten)

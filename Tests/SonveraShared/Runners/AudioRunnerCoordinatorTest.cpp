@@ -235,6 +235,20 @@ TEST_F(AudioRunnerCoordinatorTest, KeepsWhatCouldNotBeWritten) {
     EXPECT_TRUE(bookmarks && bookmarks->count() == 1);
 }
 
+TEST_F(AudioRunnerCoordinatorTest, ACancelledSaveIsNoSuccess) {
+    const auto coordinator = play(u"Memo.wav"_qs);
+    coordinator->addBookmarkAtTime({1, 1});
+    std::optional<Error> told;
+    coordinator->updateFileMetadataIfNeeded([&](const Url &, bool, const Error &error) { told = error; })
+        ->cancel();
+    ASSERT_TRUE(wait([&] { return told && coordinator->audioRunner(); }));
+    EXPECT_TRUE(told->isCancelled());
+    EXPECT_TRUE(coordinator->needsFileMetadataUpdate());
+    EXPECT_TRUE(screen->errors.isEmpty());
+    coordinator->stopCoordinator();
+    ASSERT_TRUE(wait([&] { return !results.isEmpty(); }));
+}
+
 TEST_F(AudioRunnerCoordinatorTest, SavesATitleWhenTheProgramQuitsWhileItPlays) {
     const auto coordinator = play(u"Memo.wav"_qs);
     ASSERT_TRUE(coordinator->start());
