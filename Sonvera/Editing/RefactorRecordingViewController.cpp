@@ -286,7 +286,8 @@ void RefactorRecordingViewController::convert(bool replaces) {
     const Conversion conversion = this->conversion();
     const auto list = m_coordinator->recordingList();
     // A recording that was begun meanwhile goes on.
-    if (m_coordinator->mode() == RecordingAudioManager::PlayingMode)
+    const bool isPlaying = m_coordinator->mode() == RecordingAudioManager::PlayingMode;
+    if (isPlaying)
         m_coordinator->stop();
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
@@ -296,7 +297,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
     }
     const auto self = sharedFrom(this);
     disappear();
-    if (auto *screens = RootScreens::shared())
+    if (auto *screens = RootScreens::shared(); screens && isPlaying)
         screens->dismissPresentedRecording();
 }
 

@@ -1,4 +1,5 @@
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
+#include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "Platform/Interface/NavigationController.h"
@@ -262,6 +263,23 @@ TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
     EXPECT_TRUE(alerts[0].message.contains(u"“Tones” could not be converted."));
     EXPECT_EQ(notesIn(memo), before);
     progress->setProgressFinishedWithError();
+}
+
+TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
+    struct Screens : QuietScreens {
+        explicit Screens(RecordingAudioManager::Pointer coordinator)
+            : coordinator(std::move(coordinator)) {}
+        void dismissPresentedRecording() override { coordinator->setRecording(nullptr); }
+        RecordingAudioManager::Pointer coordinator;
+    } screens(coordinator);
+    const auto memo = tones(u"wav"_qs), other = newMemo(u"Other"_qs);
+    open({memo});
+    load(other, RecordingAudioManager::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    screen->convert(true);
+    advance(1);
+    EXPECT_TRUE(coordinator->isRunning());
+    EXPECT_EQ(coordinator->recording(), other);
 }
 
 TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {

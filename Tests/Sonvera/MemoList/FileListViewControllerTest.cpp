@@ -4,9 +4,9 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
-#include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QClipboard>
@@ -16,13 +16,10 @@
 namespace {
 
 /// Notes what the list asks of the window.
-class Screens : public RootScreens {
+class Screens : public QuietScreens {
 public:
     explicit Screens(const RecordingAudioManager::Pointer &coordinator)
-        : m_coordinator(coordinator) {
-        setShared(this);
-    }
-    ~Screens() override { setShared(nullptr); }
+        : m_coordinator(coordinator) {}
     QStringList calls;
 
     Recording::Pointer presentNewRecordingAndStartRecording(bool) override {
@@ -37,13 +34,7 @@ public:
         calls << (starts ? u"record "_qs : u"open "_qs) + recording->title();
     }
     void dismissPresentedRecording() override { calls << u"dismiss"_qs; }
-    void toggleRecording() override {}
-    bool isRecordingControllerHidden() const override { return true; }
     bool presentationDoneInPopover() const override { return true; }
-    void presentViewController(
-        const std::shared_ptr<ViewController> &, bool, const ScreenOrigin &, bool) override {}
-    void presentBookmark(
-        const Bookmark::Pointer &, const Recording::Pointer &, const ScreenOrigin &) override {}
 
 private:
     RecordingAudioManager::Pointer m_coordinator;

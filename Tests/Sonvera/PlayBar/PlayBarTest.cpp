@@ -1,29 +1,16 @@
 #include "Sonvera/PlayBar/PlayBar.h"
+#include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "Sonvera/Navigation/LevelMeters.h"
-#include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
 
 namespace {
 
-class Screens : public RootScreens {
+class Screens : public QuietScreens {
 public:
-    Screens() { setShared(this); }
-    ~Screens() override { setShared(nullptr); }
-    Recording::Pointer presentNewRecordingAndStartRecording(bool) override { return nullptr; }
-    void presentRecordingAndStartPlaying(const Recording::Pointer &, bool) override {}
-    void presentRecordingAndStartRecording(const Recording::Pointer &, bool) override {}
-    void dismissPresentedRecording() override {}
     void toggleRecording() override { ++toggles; }
-    bool isRecordingControllerHidden() const override { return true; }
-    bool presentationDoneInPopover() const override { return false; }
-    void presentViewController(
-        const std::shared_ptr<ViewController> &, bool, const ScreenOrigin &, bool) override {}
-    void presentBookmark(
-        const Bookmark::Pointer &, const Recording::Pointer &, const ScreenOrigin &) override {}
-
     int toggles = 0;
 };
 
