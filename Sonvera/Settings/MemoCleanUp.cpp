@@ -45,9 +45,10 @@ KTNSProgress::Pointer MemoCleanUp::start() {
         [self = sharedFrom(this), recordings = m_list->arrayCopy(), progress] {
             const auto pairs = findDuplicates(recordings, progress);
             MainLoop::shared().post([self, pairs, progress] {
-                if (!progress->isCanceled())
-                    self->remove(pairs);
-                progress->setProgressFinishedWithError();
+                if (progress->isCanceled())
+                    progress->setProgressFinishedWithError();
+                else
+                    self->remove(pairs, progress);
             });
         });
     return progress;
@@ -77,7 +78,7 @@ QList<MemoCleanUp::Pair> MemoCleanUp::findDuplicates(
     return pairs;
 }
 
-void MemoCleanUp::remove(const QList<Pair> &pairs) {
+void MemoCleanUp::remove(const QList<Pair> &pairs, const KTNSProgress::Pointer &progress) {
     const auto inUse = RecordingAudioManager::sharedRecordingAudioManager()->recording();
     QList<Recording::Pointer> duplicates;
     for (const auto &[kept, duplicate] : pairs) {
@@ -85,7 +86,9 @@ void MemoCleanUp::remove(const QList<Pair> &pairs) {
         if (!kept->isDeleted() && !duplicate->isDeleted() && duplicate != inUse && isAtRest(*duplicate))
             duplicates.append(duplicate);
     }
-    m_removedCount = duplicates.size();
-    if (!duplicates.isEmpty())
-        m_list->eraseAndRemoveRecordings(duplicates);
+    m_list->eraseAndRemoveRecordings(duplicates, [self = sharedFrom(this), count = duplicates.size(),
+                                                     progress](const QList<Recording::Pointer> &remaining) {
+        self->m_removedCount = count - remaining.size();
+        progress->setProgressFinishedWithError();
+    });
 }

@@ -18,7 +18,7 @@ private:
     };
     static QList<Pair> findDuplicates(
         const QList<Recording::Pointer> &recordings, const KTNSProgress::Pointer &progress);
-    void remove(const QList<Pair> &pairs);
+    void remove(const QList<Pair> &pairs, const KTNSProgress::Pointer &progress);
 
     RecordingList::Pointer m_list;
     qsizetype m_removedCount = 0;
