@@ -57,8 +57,6 @@ public:
 protected:
     /// The value of the running drag; sends ValueChanged if the slider is continuous.
     void setTrackedValue(double value);
-    /// The value when the drag began.
-    double valueBeforeTracking() const { return m_valueBefore; }
     /// After each change, by whatever means.
     virtual void valueDidChange() {}
     /// Marks lie beneath the track, so that only their tips show.

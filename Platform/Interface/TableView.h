@@ -145,7 +145,6 @@ public:
     void reloadSections(const QList<int> &sections);
 
     // Selection. By code, the delegate isn't told.
-    void setAllowsSelection(bool allows) { m_allowsSelection = allows; }
     void setAllowsMultipleSelection(bool allows) { m_allowsMultiple = allows; }
     void setAllowsSelectionDuringEditing(bool allows) { m_allowsSelectionEditing = allows; }
     void setAllowsMultipleSelectionDuringEditing(bool allows);
@@ -284,7 +283,7 @@ private:
     IndexPath m_currentPlace;
     QVariant m_currentElement;
     int m_rowHeight = 0, m_rowTexts = 0, m_bottomInset = 0, m_contentHeight = 0;
-    bool m_allowsSelection = true, m_allowsMultiple = false;
+    bool m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
     bool m_isEditing = false, m_isLayingOut = false, m_showsCurrent = false;
     bool m_isStale = true;

@@ -8,7 +8,7 @@ void TableView::setAllowsMultipleSelectionDuringEditing(bool allows) {
 }
 
 bool TableView::isSelectable(const IndexPath &path) const {
-    if (!(m_isEditing ? m_allowsSelectionEditing || m_allowsMultipleEditing : m_allowsSelection))
+    if (m_isEditing && !m_allowsSelectionEditing && !m_allowsMultipleEditing)
         return false;
     const auto delegate = m_delegate.lock();
     return !delegate || delegate->shouldHighlightRow(const_cast<TableView *>(this), path);

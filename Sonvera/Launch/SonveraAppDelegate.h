@@ -32,7 +32,6 @@ private:
     void updateInBackground();
     void joinTakes();
     void openFiles(const QList<Url> &files);
-    void openMemoAddress(const Url &url);
     void showReminder(const QString &uid);
     void applySettings();
     void settingsDidChange();

@@ -43,6 +43,5 @@ private:
     std::function<void()> m_layoutHandler;
     QPointer<KTUIAdvancedSearchBar> m_bar;
     KTNSProgress::Pointer m_progress;
-    Observation m_tagsObservation;
     bool m_isActive = false;
 };
