@@ -74,6 +74,11 @@ MemoFile::MemoFile(const Url &url)
     , number(numberOfFile(url))
     , fingerprint(uid.isEmpty() ? fingerprintOfFile(url) : 0) {}
 
+bool isSameFileName(const QString &one, const QString &other) {
+    return one == other ||
+           one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
+}
+
 QString titleForFileName(const QString &name) {
     return Paths::deletingPathExtension(name).replace(u'_', u':');
 }

@@ -24,6 +24,8 @@ struct MemoFile {
     QString uid;
     quint64 number = 0, fingerprint = 0;
 };
+/// In either Unicode form: programs and file systems change one into the other.
+bool isSameFileName(const QString &one, const QString &other);
 /// What a memo is called whose file says nothing.
 QString titleForFileName(const QString &name);
 

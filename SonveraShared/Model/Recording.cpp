@@ -2,9 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 const QString Recording::titleKey = QStringLiteral("title");
 const QString Recording::dateKey = QStringLiteral("date");
@@ -231,14 +231,9 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         m_row.ubiquitous = place;
         m_currentURL = {};
         if (folder && !name.isEmpty() && !oldName.isEmpty()) {
-            for (QVariant &segment : m_row.sourceFileDescriptions) {
-                QVariantMap description = segment.toMap();
-                QVariant &url = description[AudioFileConverterSourceDescriptionURL];
-                if (url.value<Url>().lastPathComponent() != oldName)
-                    continue;
-                url = QVariant::fromValue(folder.appendingPathComponent(name));
-                segment = description;
-            }
+            for (QVariant &segment : m_row.sourceFileDescriptions)
+                if (SourceDescription::url(segment).lastPathComponent() == oldName)
+                    SourceDescription::setUrl(segment, folder.appendingPathComponent(name));
         }
         markChanged(Row);
         m_reservedNames.removeIf([&](const ReservedFileName &reserved) { return *reserved == oldName; });

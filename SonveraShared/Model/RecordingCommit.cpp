@@ -2,12 +2,12 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 #include <QFileInfo>
 
@@ -394,7 +394,7 @@ QList<FileRemoval> Recording::ownFiles() const {
     }
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     for (const QVariant &description : sourceFileDescriptions()) {
-        const Url url = description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>();
+        const Url url = SourceDescription::url(description);
         // Segments never lie elsewhere, whatever an edit list says that came with a file.
         if (url && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
                 return folder && folder.path() == url.deletingLastPathComponent().path();

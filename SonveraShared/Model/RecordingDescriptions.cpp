@@ -93,7 +93,7 @@ std::optional<QVariantList> withCopiedFiles(
         }
         if (const Url copy = copies.value(source)) {
             copied.append(description);
-            set(copied.last(), AudioFileConverterSourceDescriptionURL, QVariant::fromValue(copy));
+            setUrl(copied.last(), copy);
             set(copied.last(), Recording::descriptionSourceKey, QVariant::fromValue(source));
         }
     }
@@ -189,7 +189,7 @@ std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescript
             return {};
         }
         resolved.append(description);
-        set(resolved.last(), AudioFileConverterSourceDescriptionURL, QVariant::fromValue(file));
+        setUrl(resolved.last(), file);
     }
     return fileOperation == FileOperation::None
                ? std::optional(resolved)

@@ -41,8 +41,7 @@ void SourceDescription::store(const Recording &recording, QString ownName, QVari
         for (QVariant &description : descriptions)
             if (const Url place = url(description);
                 name != ownName && !ownName.isEmpty() && place.lastPathComponent() == ownName)
-                SourceDescription::set(description, AudioFileConverterSourceDescriptionURL,
-                    QVariant::fromValue(place.deletingLastPathComponent().appendingPathComponent(name)));
+                setUrl(description, place.deletingLastPathComponent().appendingPathComponent(name));
         ownName = name;
         set(descriptions);
     }

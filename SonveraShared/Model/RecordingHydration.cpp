@@ -90,8 +90,7 @@ QVariantList Recording::withOwnName(const QVariantList &descriptions) const {
     QVariantList renamed = descriptions;
     for (QVariant &description : renamed)
         if (SourceDescription::url(description).lastPathComponent() == formerName)
-            SourceDescription::set(
-                description, AudioFileConverterSourceDescriptionURL, QVariant::fromValue(own));
+            SourceDescription::setUrl(description, own);
     return renamed;
 }
 

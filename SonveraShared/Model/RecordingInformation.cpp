@@ -1,11 +1,11 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <cmath>
@@ -135,10 +135,8 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
     if (const QVariant stored = dictionary.value(sourceFileDescriptionsKey);
         isList(stored) || isNullValue(stored)) {
         news.editList = checkedSourceFileDescriptions(stored).value_or(QVariantList());
-        news.editList->removeIf([&](const QVariant &description) {
-            return !mayBeSegment(
-                description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>());
-        });
+        news.editList->removeIf(
+            [&](const QVariant &description) { return !mayBeSegment(SourceDescription::url(description)); });
     }
     const auto list = recordingList();
     const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;

@@ -12,11 +12,6 @@
 
 namespace {
 
-bool isSameName(const QString &one, const QString &other) {
-    return one == other ||
-           one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
-}
-
 /// It may say more than the row, be it only how long its sound is.
 void readRenamedFile(Recording &recording) {
     recording.hydrateFromCurrentURLIfNeededForFileModificationDate({});
@@ -81,7 +76,7 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
         if (!isMemoFileName(file.name))
             continue;
         const auto recording = recordingForFileName(file.name);
-        const bool isItsOwn = recording && isSameName(recording->fileName(), file.name);
+        const bool isItsOwn = recording && isSameFileName(recording->fileName(), file.name);
         if (isItsOwn && recording->isCurrentURLUbiquitous() == inCloud)
             known.append({recording, file});
         else if (!recording || isItsOwn)
@@ -93,7 +88,7 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
     const QList<MemoFile> found = followRenames(unknown);
     followExchanges(known);
     for (const auto &[recording, file] : std::as_const(known)) {
-        if (!isSameName(recording->fileName(), file.name))
+        if (!isSameFileName(recording->fileName(), file.name))
             continue;
         present.insert(recording.get());
         updateRecording(recording, file, inCloud);
@@ -156,7 +151,7 @@ void RecordingList::followExchanges(const QList<KnownFile> &files) {
     QHash<quint64, Recording::Pointer> displaced;
     for (const auto &[recording, file] : files)
         if (const quint64 number = recording->fileNumber();
-            number != 0 && number != file.number && isSameName(recording->fileName(), file.name))
+            number != 0 && number != file.number && isSameFileName(recording->fileName(), file.name))
             displaced.insert(number, recording);
     struct Exchange {
         Recording::Pointer recording;

@@ -6,10 +6,10 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/Values.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <QScopeGuard>
@@ -135,18 +135,15 @@ void RecordingList::bringBackSegments(const Recording::Pointer &recording, const
         if (const QString origin = originOf(item.toString()); !items.contains(origin))
             items.insert(origin, trash->baseURL().appendingPathComponent(item.toString()));
     QList<std::pair<Url, ReservedFileName>> segments;
-    for (QVariant &element : descriptions) {
-        QVariantMap description = element.toMap();
-        QVariant &url = description[AudioFileConverterSourceDescriptionURL];
-        const Url former = url.value<Url>();
+    for (QVariant &description : descriptions) {
+        const Url former = SourceDescription::url(description);
         // One file may have several parts.
         if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
             if (const ReservedFileName name = reserveNameFor(former)) {
                 segments.append({item, name});
                 places.insert(former.path(), Recording::localReferenceURL().appendingPathComponent(*name));
             }
-        url = QVariant::fromValue(places.value(former.path(), former));
-        element = description;
+        SourceDescription::setUrl(description, places.value(former.path(), former));
     }
     // First, so that no scan takes them for memos.
     recording->setSourceFileDescriptions(descriptions);

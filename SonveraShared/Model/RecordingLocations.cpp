@@ -9,9 +9,9 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ std::atomic<bool> useCloud = false;
 QList<Url> urlsOf(const QVariantList &descriptions) {
     QList<Url> urls;
     for (const QVariant &description : descriptions)
-        if (const Url url = description.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>())
+        if (const Url url = SourceDescription::url(description))
             urls.append(url);
     return urls;
 }
@@ -44,10 +44,6 @@ KnownFolder &knownFolder() {
             DispatchQueue::global()->async([] { Recording::ubiquitousReferenceURL(); });
         });
     return folder;
-}
-
-bool isSameName(const QString &one, const QString &other) {
-    return one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
 }
 
 QString comparablePath(const Url &url) {
@@ -209,7 +205,7 @@ ReservedFileName Recording::reserveUniqueFileName(
     const auto isFree = [&](const QString &name) {
         // It may be asked about twice.
         reserved = nullptr;
-        const bool isOwn = !ownName.isEmpty() && isSameName(name, ownName);
+        const bool isOwn = !ownName.isEmpty() && isSameFileName(name, ownName);
         // First reserved, then looked for: whoever had the name before has made the file by then.
         reserved = isOwn ? nullptr : reserveFileName(name);
         if (isOwn)

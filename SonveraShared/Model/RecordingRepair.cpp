@@ -3,9 +3,9 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 
 namespace {
 
@@ -26,11 +26,11 @@ QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const QVariantL
     if (!sourceFileDescriptions.isEmpty()) {
         double duration = 0;
         quint64 size = 0;
-        for (const QVariant &element : sourceFileDescriptions) {
-            const QVariantMap description = element.toMap();
-            duration += description.value(AudioFileConverterSourceDescriptionLength).toDouble();
-            const Url source = description.value(AudioFileConverterSourceDescriptionURL).value<Url>();
-            size += KT_attributesOfItemAtURL(source).value(FileAttribute::size).toULongLong();
+        for (const QVariant &description : sourceFileDescriptions) {
+            duration += SourceDescription::length(description);
+            size += KT_attributesOfItemAtURL(SourceDescription::url(description))
+                        .value(FileAttribute::size)
+                        .toULongLong();
         }
         information.insert(durationKey, duration);
         information.insert(fileSizeKey, size);

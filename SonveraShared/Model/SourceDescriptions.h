@@ -25,6 +25,9 @@ inline void set(QVariant &description, const QString &key, const QVariant &value
     map.insert(key, value);
     description = map;
 }
+inline void setUrl(QVariant &description, const Url &url) {
+    set(description, AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url));
+}
 inline void setLength(QVariant &description, double seconds) {
     set(description, AudioFileConverterSourceDescriptionLength, seconds);
 }

@@ -10,6 +10,7 @@
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -445,14 +446,13 @@ Url AudioRunnerCoordinator::placeForTitle(const Save &save) {
     if (save.changes.title.isEmpty())
         return save.url;
     const Url folder = save.url.deletingLastPathComponent();
-    const QString own = save.url.lastPathComponent().normalized(QString::NormalizationForm_D);
+    const QString own = save.url.lastPathComponent();
     const QString name =
         KT_uniqueFileNameWithName(save.changes.title, save.url.pathExtension(), [&](const QString &name) {
-            return name.normalized(QString::NormalizationForm_D) == own ||
+            return isSameFileName(name, own) ||
                    !FileManager::defaultManager().fileExists(folder.appendingPathComponent(name).path());
         });
-    return name.normalized(QString::NormalizationForm_D) == own ? save.url
-                                                                : folder.appendingPathComponent(name);
+    return isSameFileName(name, own) ? save.url : folder.appendingPathComponent(name);
 }
 
 void AudioRunnerCoordinator::moveAndWrite(Save &save) {
