@@ -34,9 +34,7 @@ Url renamedFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
         if (one.number != file.number || !isMemoFileName(one.name) || (list && list->recordingForURL(place)))
             continue;
         // A new file may have the number of one that has gone.
-        const MemoFile found(place);
-        if (found.uid.isEmpty() ? found.fingerprint != 0 && found.fingerprint == file.fingerprint
-                                : found.uid == file.uid)
+        if (MemoFile(place).isOf(file.uid, file.fingerprint))
             return place;
     }
     return {};

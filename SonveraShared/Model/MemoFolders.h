@@ -19,6 +19,10 @@ quint64 fingerprintOfFile(const Url &url);
 struct MemoFile {
     /// Reads it.
     explicit MemoFile(const Url &url);
+    /// Whether it's the file of the memo with this uid, or, where it names none, the one of this fingerprint.
+    bool isOf(const QString &memoUid, quint64 knownFingerprint) const {
+        return uid.isEmpty() ? fingerprint != 0 && fingerprint == knownFingerprint : uid == memoUid;
+    }
     Url url;
     /// The memo's, where the file names it; else empty, and there is a fingerprint.
     QString uid;

@@ -437,10 +437,7 @@ void Recording::followRename() {
 }
 
 bool Recording::wasOwnFile(const MemoFile &file) const {
-    const auto isOwn = [this](const MemoFile &one) {
-        return one.uid.isEmpty() ? one.fingerprint != 0 && one.fingerprint == fingerprint()
-                                 : one.uid == uid();
-    };
+    const auto isOwn = [this](const MemoFile &one) { return one.isOf(uid(), fingerprint()); };
     const Url current = currentURL();
     if (!current || current == file.url || !isOwn(file))
         return false;
