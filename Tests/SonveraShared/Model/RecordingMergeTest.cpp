@@ -462,9 +462,14 @@ TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
     // There is room for some at a time.
     for (int round = 0; round < 10 && files().size() > 10; ++round)
         mergeAll();
-    EXPECT_EQ(files().size(), 10);
+    // What a full disk kept from going is noted for the next start.
+    QStringList left = files();
+    for (const FileRemoval &file : memos[0]->database()->removals())
+        left.removeOne(QFileInfo(file.path).fileName());
     for (const auto &memo : memos) {
+        left.removeOne(memo->fileName());
         EXPECT_NEAR(memo->duration(), 2, 0.01);
         EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_qs], memo->uid());
     }
+    EXPECT_EQ(left, QStringList());
 }
