@@ -34,6 +34,9 @@ Bookmark::Pointer bookmarkInLine(const QString &line) {
     QString time = space < 0 ? line : line.first(space);
     if (time.isEmpty())
         return nullptr;
+    // Who writes no time has written text.
+    if (std::none_of(time.begin(), time.end(), [](QChar letter) { return letter.isDigit(); }))
+        return Bookmark::bookmarkWithPosition(0, line);
     QString text = space < 0 ? QString() : line.sliced(space + 1);
     return Bookmark::bookmarkWithPosition(positionIn(time), text.isEmpty() ? QString() : text);
 }

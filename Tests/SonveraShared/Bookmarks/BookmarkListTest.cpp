@@ -64,7 +64,7 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
 
 TEST(BookmarkListTest, ReadsAndWritesLines) {
     EXPECT_EQ(summary(*listOf("1:02:03.5 Intro\n75 x\n1:15,250\nabc def\n\n nothing\r\n3 end\r\n")),
-        "0 def|3 end|75 x|75.25|3723.5 Intro");
+        "0 abc def|3 end|75 x|75.25|3723.5 Intro");
     auto list = listOf("75.25 Intro & <more>\n80");
     EXPECT_EQ(list->textRepresentationIncludingMilliseconds(false), "1:15 Intro & <more>\n1:20");
     EXPECT_EQ(list->HTMLDescriptionIncludingMilliseconds(true), "1:15.250 Intro & <more><br/>1:20");
