@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -19,6 +20,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QScreen>
 #include <QSocketNotifier>
 
 #include <csignal>
@@ -76,6 +78,9 @@ int main(int argc, char **argv) {
     SVSpeechRecognizer::setCatalogue(WhisperCatalogue::create());
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
+    const QSize screen = QGuiApplication::primaryScreen()->size();
+    if (std::min(screen.width(), screen.height()) < Theme::CompactWidth)
+        setDeviceIdiom(DeviceIdiom::Phone);
     Theme::followDesktop();
     KTUIImageUtilities::allowLargePictures();
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));

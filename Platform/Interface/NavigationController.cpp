@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QEvent>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QMouseEvent>
 
 #include <cmath>
@@ -224,6 +225,10 @@ void NavigationController::show(
     }
     // The second of two quick presses is meant for nobody.
     m_content->setAttribute(Qt::WA_TransparentForMouseEvents, animated);
+    if (animated && m_toolbar->isVisible())
+        showLeavingToolbar(!isForward);
+    // It is as high as its screen; the content lets it be seen.
+    isForward ? m_toolbar->raise() : m_toolbar->lower();
     updateBars();
     const auto self = sharedFrom(this);
     // A finger may have moved it some of the way.
@@ -232,17 +237,31 @@ void NavigationController::show(
         animated ? Theme::ScreenDuration * (1 - start) : 0,
         [this, isForward, start](double part) {
             const double way = start + (1 - start) * part;
-            const int width = m_content ? m_content->width() : 0;
             const int side = (isForward ? 1 : -1) * (view()->layoutDirection() == Qt::RightToLeft ? -1 : 1);
             // The one above travels all the way, the one beneath a third of it.
-            const auto move = [&](const std::shared_ptr<ViewController> &moved, double distance) {
-                if (moved && moved->isViewLoaded())
-                    moved->view()->move(int(std::lround(distance * width)), 0);
-            };
             move(m_shown, side * (1 - way) * (isForward ? 1 : 0.3));
             move(m_leaving, -side * way * (isForward ? 0.3 : 1));
         },
         [this] { settle(); });
+}
+
+void NavigationController::showLeavingToolbar(bool isAbove) {
+    auto *picture = new QLabel(m_content);
+    picture->setPixmap(m_toolbar->grab());
+    picture->setGeometry(0, m_toolbar->y() - m_content->y(), m_toolbar->width(), m_toolbar->height());
+    picture->show();
+    if (!isAbove)
+        picture->stackUnder(m_shown->view());
+    m_leavingToolbar = picture;
+}
+
+void NavigationController::move(const std::shared_ptr<ViewController> &controller, double distance) {
+    if (!controller || !controller->isViewLoaded() || !m_content)
+        return;
+    const int x = int(std::lround(distance * m_content->width()));
+    controller->view()->move(x, 0);
+    if (QWidget *toolbar = controller == m_shown ? m_toolbar.data() : m_leavingToolbar.data())
+        toolbar->move(x, toolbar->y());
 }
 
 bool NavigationController::canGoBack() const {
@@ -256,9 +275,10 @@ void NavigationController::beginSwipe() {
     m_uncovered = viewControllers()[viewControllers().size() - 2];
     QWidget *view = m_uncovered->view();
     view->setParent(m_content);
-    view->resize(m_content->size());
     view->lower();
     view->show();
+    m_toolbar->raise();
+    layOut();
     setSwipe(0);
 }
 
@@ -266,9 +286,9 @@ void NavigationController::setSwipe(double part) {
     if (!m_uncovered)
         return;
     m_swipe = std::clamp(part, 0.0, 1.0);
-    const int side = view()->layoutDirection() == Qt::RightToLeft ? -1 : 1, width = m_content->width();
-    m_shown->view()->move(int(std::lround(side * m_swipe * width)), 0);
-    m_uncovered->view()->move(int(std::lround(-side * (1 - m_swipe) * 0.3 * width)), 0);
+    const int side = view()->layoutDirection() == Qt::RightToLeft ? -1 : 1;
+    move(m_shown, side * m_swipe);
+    m_uncovered->view()->move(int(std::lround(-side * (1 - m_swipe) * 0.3 * m_content->width())), 0);
 }
 
 void NavigationController::endSwipe(bool goesBack) {
@@ -290,6 +310,9 @@ void NavigationController::settle() {
         uncovered->view()->hide();
     if (m_content)
         m_content->setAttribute(Qt::WA_TransparentForMouseEvents, false);
+    if (m_leavingToolbar)
+        m_leavingToolbar->deleteLater();
+    m_leavingToolbar = nullptr;
     const auto leaving = std::exchange(m_leaving, nullptr);
     if (leaving) {
         if (leaving->isViewLoaded()) {
@@ -307,6 +330,7 @@ void NavigationController::settle() {
         // Its back button may be what is being pressed.
         MainLoop::shared().post([leaving] {});
     }
+    layOut();
     if (m_shown) {
         if (m_shown->isViewLoaded())
             m_shown->view()->move(0, 0);
@@ -339,10 +363,10 @@ void NavigationController::updateBars() {
     layOut();
 }
 
-QRect NavigationController::contentRect() const {
+QRect NavigationController::contentRect(const std::shared_ptr<ViewController> &controller) const {
     const QWidget *frame = m_content->parentWidget();
     const int top = m_isBarHidden ? 0 : Theme::NavigationBarHeight;
-    const bool hasToolbar = m_shown && !m_shown->navigationItem()->toolbarItems().isEmpty();
+    const bool hasToolbar = controller && !controller->navigationItem()->toolbarItems().isEmpty();
     return {0, top, frame->width(), frame->height() - top - (hasToolbar ? Theme::toolbarHeight() : 0)};
 }
 
@@ -350,14 +374,17 @@ void NavigationController::layOut() {
     if (!m_content)
         return;
     const QWidget *frame = m_content->parentWidget();
-    const QRect content = contentRect();
+    const QRect content = contentRect(m_shown);
+    const bool isMoving = m_leaving || m_uncovered;
     m_bar->setVisible(!m_isBarHidden);
     m_bar->setGeometry(0, 0, frame->width(), Theme::NavigationBarHeight);
-    m_toolbar->setGeometry(0, content.bottom() + 1, frame->width(), Theme::toolbarHeight());
+    m_toolbar->setGeometry(
+        isMoving ? m_toolbar->x() : 0, content.bottom() + 1, frame->width(), Theme::toolbarHeight());
     m_toolbar->setVisible(content.bottom() + 1 < frame->height());
-    m_content->setGeometry(content);
-    for (const auto &controller : {m_shown, m_leaving}) {
+    // Screens that move take their toolbars with them.
+    m_content->setGeometry(isMoving ? contentRect(nullptr) : content);
+    for (const auto &controller : {m_shown, m_leaving, m_uncovered}) {
         if (controller && controller->isViewLoaded())
-            controller->view()->resize(content.size());
+            controller->view()->resize(contentRect(controller).size());
     }
 }

@@ -44,10 +44,16 @@ private:
     void settle();
     void updateBars();
     void layOut();
-    QRect contentRect() const;
+    /// Above the screen's toolbar, if it has one.
+    QRect contentRect(const std::shared_ptr<ViewController> &controller) const;
+    void showLeavingToolbar(bool isAbove);
+    /// Moves a screen with its toolbar aside, by a part of the width.
+    void move(const std::shared_ptr<ViewController> &controller, double distance);
 
     QPointer<NavigationBar> m_bar;
     QPointer<Toolbar> m_toolbar;
+    // A picture of the one that the leaving screen had.
+    QPointer<QWidget> m_leavingToolbar;
     QPointer<QWidget> m_content;
     std::shared_ptr<ViewController> m_shown, m_leaving;
     // What a finger uncovers.

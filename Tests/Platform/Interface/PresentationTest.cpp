@@ -345,6 +345,26 @@ TEST_F(PresentationTest, AFingerFromTheEdgeGoesBack) {
     }
 }
 
+TEST_F(PresentationTest, AToolbarComesAndGoesWithItsScreen) {
+    const auto list = make<Screen>("A", &log), memo = make<Screen>("B", &log);
+    memo->navigationItem()->setToolbarItems({make<BarButtonItem>("Delete", [] {})});
+    const auto navigation = make<NavigationController>(std::shared_ptr<ViewController>(list));
+    window->setRootViewController(navigation);
+    settle();
+    const int listHeight = list->view()->height(), memoHeight = listHeight - Theme::toolbarHeight();
+    const auto check = [&](const char *when) {
+        MainLoop::shared().advance(Theme::ScreenDuration / 2);
+        EXPECT_EQ(list->view()->height(), listHeight) << when;
+        EXPECT_EQ(memo->view()->height(), memoHeight) << when;
+        settle();
+    };
+    navigation->push(memo);
+    check("on the way there");
+    EXPECT_EQ(memo->view()->parentWidget()->height(), memoHeight);
+    navigation->pop();
+    check("on the way back");
+}
+
 TEST_F(PresentationTest, ALongWayBackLeavesRoomForTheBar) {
     window->resize(390, 844);
     auto navigation = make<NavigationController>(make<Screen>(QString("long ").repeated(30), &log));
