@@ -183,12 +183,21 @@ std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Erro
     if (!chapters)
         return nullptr;
     QStringList identifiers = identifiersIn(file->metadata());
+    // Until they are saved, a memo knows by them which ones it has moved.
+    if (identifiers.size() < chapters->size()) {
+        QByteArray all = QByteArray::number(movieDuration(file->document().movie()));
+        for (const MP4Chapter &chapter : *chapters)
+            all += '\n' + QByteArray::number(chapter.position, 'f', 3) + ' ' + chapter.title.toUtf8();
+        const QByteArray content = Bookmark::uidForContent(all).toLatin1();
+        while (identifiers.size() < chapters->size())
+            identifiers.append(Bookmark::uidForContent(content + QByteArray::number(identifiers.size())));
+    }
     QList<Bookmark::Pointer> bookmarks;
     for (const MP4Chapter &chapter : *chapters) {
         // A chapter always has a title; an empty one stands for none.
         QString text = chapter.title.isEmpty() ? QString() : chapter.title;
         bookmarks.append(Bookmark::bookmarkWithPosition(
-            chapter.position, text, chapter.imageData, identifiers.value(bookmarks.size())));
+            chapter.position, text, chapter.imageData, identifiers[bookmarks.size()]));
     }
     return BookmarkList::listWithBookmarks(bookmarks);
 }

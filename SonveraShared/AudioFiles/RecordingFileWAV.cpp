@@ -101,11 +101,16 @@ QList<Bookmark::Pointer> bookmarksOf(const QList<RiffMarker> &markers, int sampl
 }
 
 /// The stored bookmarks, and what other programs marked beside them.
-std::shared_ptr<BookmarkList> mergedList(const BookmarkList &stored, const BookmarkList &marked) {
+std::shared_ptr<BookmarkList> mergedList(
+    const BookmarkList &stored, const BookmarkList &marked, qint64 dataSize) {
     QList<Bookmark::Pointer> merged;
     const auto ours = stored.bookmarks(), theirs = marked.bookmarks();
+    // Their numbers may be taken among ours. A memo knows by these names which ones it has moved.
     auto addMarked = [&](const Bookmark::Pointer &bookmark) {
-        merged.append(bookmark->bookmarkByChangingUID({}));
+        const QStringList content{QString::number(dataSize), bookmark->uid(),
+            QString::number(bookmark->position(), 'f', 3), bookmark->text()};
+        merged.append(
+            bookmark->bookmarkByChangingUID(Bookmark::uidForContent(content.join(u' ').toUtf8())));
     };
     qsizetype i = 0, j = 0;
     while (i < ours.size() || j < theirs.size()) {
@@ -172,7 +177,7 @@ std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Erro
     if (markers.isEmpty())
         return stored;
     auto marked = BookmarkList::listWithBookmarks(bookmarksOf(markers, sampleRateOf(file)));
-    return stored ? mergedList(*stored, *marked) : marked;
+    return stored ? mergedList(*stored, *marked, file.dataSize()) : marked;
 }
 
 bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error) {

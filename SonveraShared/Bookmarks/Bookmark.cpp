@@ -21,6 +21,11 @@ QString Bookmark::generateUID() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
 
+QString Bookmark::uidForContent(const QByteArray &content) {
+    static const QUuid bookmarks(u"7d0b62a4-6f0c-4f5e-9a55-0c3a1b6b9e21");
+    return QUuid::createUuidV5(bookmarks, content).toString(QUuid::WithoutBraces).toUpper();
+}
+
 Bookmark::Pointer Bookmark::bookmarkWithTime(
     const MediaTime &time, const QString &text, const QByteArray &imageData, const QString &uid) {
     auto bookmark = make<Bookmark>();

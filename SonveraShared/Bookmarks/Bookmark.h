@@ -23,6 +23,9 @@ public:
     using Pointer = std::shared_ptr<Bookmark>;
 
     static QString generateUID();
+    /// For one that other programs have made: always the same for the same content, which should tell all
+    /// that the file says, so that no other file's has it.
+    static QString uidForContent(const QByteArray &content);
     /// A null UID is replaced by a new one.
     static Pointer bookmarkWithTime(const MediaTime &time, const QString &text,
         const QByteArray &imageData = {}, const QString &uid = {});

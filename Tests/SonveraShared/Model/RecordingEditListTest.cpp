@@ -1,3 +1,5 @@
+#include "MPEG4/MP4File.h"
+#include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -5,6 +7,7 @@
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QTemporaryDir>
 
@@ -244,6 +247,58 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         // Once is enough.
         loadAnew();
         EXPECT_EQ(positionsIn(memo), positions);
+    }
+}
+
+// Other programs give them no identifiers.
+TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
+    for (const QString &format : {u"m4a"_qs, u"wav"_qs}) {
+        SCOPED_TRACE(qPrintable(format));
+        const QTemporaryDir folder;
+        const QString path = folder.filePath(u"recordingsdb.sql"_qs), away = folder.filePath(u"away"_qs);
+        auto list = make<RecordingListWithDBStorage>(path);
+        auto memo = list->addRecording();
+        memo->setFileName(Recording::uniqueFileNameWithExtension(format, u"foreign"_qs), false);
+        const QString file = memo->currentURL().path();
+        saveSound(file, tone({44100, 1}, 8, 440));
+        memo->recalculateFileInfoData();
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        if (format == u"m4a") {
+            const auto foreign = MP4File::fileForUpdatingURL(memo->currentURL());
+            foreign->setMetadata({});
+            ASSERT_TRUE(foreign->setChapters({{0.5, u"a"_qs}, {3, u"b"_qs}}) && foreign->close());
+        } else {
+            RiffFile foreign;
+            ASSERT_TRUE(foreign.open(file, RiffFile::Access::ReadWrite));
+            ASSERT_TRUE(
+                foreign.setMarkers(foreign.markers() + QList{RiffMarker{7, 3 * 44100, u"b"_qs}}));
+            ASSERT_TRUE(foreign.close());
+        }
+        const auto loadAnew = [&] {
+            list = make<RecordingListWithDBStorage>(path);
+            memo = list->recordingForUid(memo->uid());
+        };
+        loadAnew();
+        ASSERT_TRUE(QFile::rename(file, away));
+        ASSERT_TRUE(memo->holdBackUnreadBookmarks());
+        memo->moveBookmarks({}, {1, 0, 2});
+        Recording::fileOperationQueue()->drain();
+        ASSERT_TRUE(memo->commitRow() && QFile::rename(away, file));
+        // The row is saved, and the file isn't any more.
+        const auto killed = memo;
+        const MemoFileLock::Hold hold = killed->fileLock()->take();
+        memo->hydrateBookmarks();
+        ASSERT_TRUE(memo->commitRow());
+        loadAnew();
+        QStringList found;
+        std::thread([&] {
+            for (const auto &bookmark : memo->bookmarks()->bookmarks())
+                found.append(bookmark->text() + QString::number(bookmark->position()));
+        }).join();
+        EXPECT_EQ(found, (QStringList{u"a0.5"_qs, u"b5"_qs}));
+        Recording::fileOperationQueue()->drain();
+        list->closeDatabase();
     }
 }
 
