@@ -14,6 +14,7 @@
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/TrashedFiles.h"
 
 namespace {
 
@@ -76,11 +77,9 @@ QString TrashViewController::descriptionForSetting(const QVariantMap &, const QV
 
 TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     Items items;
-    KTNSFileManager::AttributesList attributes;
-    const auto trash = KTNSFileManagerTrash::defaultManager();
-    const Url folder = trash->baseURL();
-    trash->contentsOfDirectoryAtURL(KTNSFileManagerTrash::localURLForFileName({}), nullptr, &attributes);
-    for (const QVariantMap &item : std::as_const(attributes)) {
+    const Url folder = KTNSFileManagerTrash::defaultManager()->baseURL();
+    const TrashedFiles files;
+    for (const QVariantMap &item : files.items()) {
         const QString fileName = item.value(KTNSFileName).toString();
         const QVariant date = item.value(KTNSFileExpirationDate);
         // They were recorded right there.
@@ -92,8 +91,14 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
         (isCopy ? items.copies : items.deleted)
             .append({folder.appendingPathComponent(fileName),
                 Paths::deletingPathExtension(item.value(KTNSFileDisplayName, fileName).toString()),
-                isDate(date) ? std::optional(date.value<Date>()) : std::nullopt});
+                isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
+                isCopy ? QList<Url>() : files.partsOf(folder.appendingPathComponent(fileName)).values()});
     }
+    // A memo is one item, however many files it has.
+    QSet<Url> parts;
+    for (const Item &item : std::as_const(items.deleted))
+        parts.unite(QSet(item.parts.begin(), item.parts.end()));
+    items.deleted.removeIf([&](const Item &item) { return parts.contains(item.file); });
     // What was deleted last stands first.
     for (QList<Item> *part : {&items.deleted, &items.copies})
         std::stable_sort(part->begin(), part->end(), [](const Item &one, const Item &other) {
@@ -176,11 +181,11 @@ void TrashViewController::updateButtons() {
     m_empty->setEnabled(!m_items.deleted.isEmpty() || !m_items.copies.isEmpty());
 }
 
-QList<Url> TrashViewController::checkedFiles() {
-    QList<Url> files;
+QList<TrashViewController::Item> TrashViewController::checkedItems() {
+    QList<Item> items;
     for (const IndexPath &path : tableView()->indexPathsForSelectedRows())
-        files.append(itemsIn(path.section).value(path.row).file);
-    return files;
+        items.append(itemsIn(path.section).value(path.row));
+    return items;
 }
 
 std::function<void()> TrashViewController::reloader() {
@@ -191,10 +196,10 @@ std::function<void()> TrashViewController::reloader() {
 }
 
 void TrashViewController::restoreChecked() {
-    for (const Url &file : checkedFiles()) {
+    for (const Item &item : checkedItems()) {
         // Only what is a memo again leaves the trash.
-        MemoImport::importFiles(RecordingList::sharedRecordingList(), {file},
-            [reload = reloader(), file](const QList<Recording::Pointer> &memos) {
+        MemoImport::importFiles(RecordingList::sharedRecordingList(), {item.file},
+            [reload = reloader(), file = item.file](const QList<Recording::Pointer> &memos) {
                 if (!memos.isEmpty())
                     removeFiles({file}, reload);
             });
@@ -205,9 +210,12 @@ void TrashViewController::restoreChecked() {
 }
 
 void TrashViewController::deleteChecked() {
-    const QList<Url> files = checkedFiles();
-    confirm(files.size() == 1 ? localizedText("Trash-DeleteQuestion")
-                              : format(localizedText("Trash-DeleteQuestionSeveral"), files.size()),
+    const QList<Item> items = checkedItems();
+    QList<Url> files;
+    for (const Item &item : items)
+        files += QList{item.file} + item.parts;
+    confirm(items.size() == 1 ? localizedText("Trash-DeleteQuestion")
+                              : format(localizedText("Trash-DeleteQuestionSeveral"), items.size()),
         localizedText("DeleteButtonTitle"), m_delete, [this, files] { removeFiles(files, reloader()); });
 }
 

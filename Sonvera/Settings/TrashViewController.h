@@ -45,6 +45,8 @@ private:
         Url file;
         QString title;
         std::optional<Date> removalDate;
+        /// The other files of its memo.
+        QList<Url> parts;
     };
     struct Items {
         QList<Item> deleted, copies;
@@ -54,7 +56,7 @@ private:
 
     void reload();
     void updateButtons();
-    QList<Url> checkedFiles();
+    QList<Item> checkedItems();
     /// For the main thread, also when the screen has gone.
     std::function<void()> reloader();
     void restoreChecked();

@@ -337,6 +337,8 @@ public:
     static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
     /// Copies it for a deleted memo whose file is in the trash now.
     static void keepExtrasInTrash(const QString &fileName, const Url &trashed);
+    /// The edit list of the deleted memo that has that file; empty where its sound is one whole file.
+    static QVariantList editListOfTrashed(const Url &trashed);
     /// What was kept for files that have left the trash.
     static void forgetExtrasOutOfTrash();
     void upgradeDBAddingBookmarksText();

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -146,6 +147,16 @@ void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
         extras.insert(informationProperty, QVariantMap());
     for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
         trash->setProperty(*extra, extra.key(), name);
+}
+
+QVariantList Recording::editListOfTrashed(const Url &trashed) {
+    const QString key = QStringLiteral("sourceFileDescriptions");
+    const QVariantMap kept =
+        trashStore()->propertyWithName(informationProperty, trashed.lastPathComponent()).toMap();
+    return (kept.contains(key) ? kept
+                               : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError())
+        .value(key)
+        .toList();
 }
 
 void Recording::forgetExtrasOutOfTrash() {

@@ -11,6 +11,7 @@
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Model/TrashedFiles.h"
 
 #include <QScopeGuard>
 
@@ -120,20 +121,13 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
 void RecordingList::bringBackSegments(const Recording::Pointer &recording, const Url &trashed) {
     QVariantList descriptions = recording->sourceFileDescriptions();
     if (descriptions.isEmpty())
-        descriptions = RecordingFile::recordingFileWithURL(recording->currentURL())
-                           ->loadMetadataAndReturnError()
-                           .value(QStringLiteral("sourceFileDescriptions"))
-                           .toList();
+        descriptions = Recording::editListOfTrashed(trashed);
     if (descriptions.isEmpty())
         return;
-    const auto trash = KTNSFileManagerTrash::defaultManager();
-    const auto originOf = [&](const QString &name) {
-        return trash->originalURLForItemAtURL(KTNSFileManagerTrash::localURLForFileName(name)).path();
-    };
-    QHash<QString, Url> items, places{{originOf(trashed.lastPathComponent()), recording->currentURL()}};
-    for (const QVariant &item : trash->recentList()->sortedItems())
-        if (const QString origin = originOf(item.toString()); !items.contains(origin))
-            items.insert(origin, trash->baseURL().appendingPathComponent(item.toString()));
+    const Url origin = KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(
+        KTNSFileManagerTrash::localURLForFileName(trashed.lastPathComponent()));
+    const QHash<QString, Url> items = TrashedFiles().partsOf(trashed, descriptions);
+    QHash<QString, Url> places{{origin.path(), recording->currentURL()}};
     QList<std::pair<Url, ReservedFileName>> segments;
     for (QVariant &description : descriptions) {
         const Url former = SourceDescription::url(description);

@@ -12,8 +12,10 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Settings/TrashViewController.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -229,6 +231,59 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 0; }));
     EXPECT_EQ(trash->recentList()->count(), 0);
     EXPECT_EQ(list->count(), 1);
+}
+
+TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
+    // Deleted later, with files of the same names.
+    const auto deleteMemo = [&](double seconds) {
+        const auto memo = addMemo(u"Talk"_qs);
+        const Url part = memo->currentURL().deletingLastPathComponent().appendingPathComponent(
+            u"Talk 2.wav"_qs);
+        saveSound(part.path(), tone({44100, 1}, seconds, 880));
+        memo->insertFileDescriptionAtPosition(0.3, std::make_shared<QString>(part.lastPathComponent()));
+        memo->updateFileDescriptionAtIndex(1, seconds);
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        list->eraseAndRemoveRecording(memo);
+        finishWork();
+        MainLoop::shared().advance(60);
+    };
+    deleteMemo(1);
+    deleteMemo(2);
+    deleteMemo(3);
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    ASSERT_EQ(trash->recentList()->count(), 6);
+    const auto screen = make<TrashViewController>();
+    window->setRootViewController(make<NavigationController>(screen));
+    auto *table = screen->tableView();
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3; }));
+    const auto choose = [&](int row, int button) {
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, row}).center());
+        settle();
+        screen->navigationItem()->toolbarItems()[button]->perform();
+    };
+    // What was deleted last stands first.
+    choose(1, 1);
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
+    finishWork();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_NEAR(list->arrayCopy().front()->duration(), 2.3, 0.05);
+    const QVariantList parts = list->arrayCopy().front()->sourceFileDescriptions();
+    ASSERT_EQ(parts.size(), 2);
+    EXPECT_NEAR(RecordingFile::recordingFileWithURL(SourceDescription::url(parts[1]))
+                    ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
+                    .toDouble(),
+        2, 0.05);
+    EXPECT_EQ(trash->recentList()->count(), 4);
+
+    table->deselectAll();
+    choose(0, 2);
+    settle();
+    const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+    ASSERT_TRUE(question);
+    question->choose(question->actions()[0]);
+    settle();
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 1; }));
+    EXPECT_EQ(trash->recentList()->count(), 2);
 }
 
 TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {

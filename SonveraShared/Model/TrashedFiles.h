@@ -1,0 +1,25 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+
+/// What lay in the trash when this was made, and which files belong together: a memo may have been deleted
+/// with several. Reads files; not for the main thread.
+class TrashedFiles {
+public:
+    TrashedFiles();
+    /// As the trash lists them.
+    const KTNSFileManager::AttributesList &items() const { return m_items; }
+    /// Those with the other parts of that memo's sound, by the paths where they lay before. The edit list is
+    /// the memo's, where somebody has it already; else it's found out.
+    QHash<QString, Url> partsOf(const Url &trashed, const QVariantList &editList = {}) const;
+
+private:
+    struct File {
+        Url url;
+        QString formerPath;
+        double date = 0;
+    };
+    KTNSFileManager::AttributesList m_items;
+    QHash<Url, File> m_files;
+    QMultiHash<QString, File> m_byFormerPath;
+};
