@@ -20,6 +20,7 @@
 #include <mutex>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -54,8 +55,38 @@ QString typeOf(mode_t mode) {
     }
 }
 
+QByteArray newName() {
+    return '.' + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper();
+}
+
+constexpr qsizetype markLength = sizeof ".00000000-0000-0000" - 1;
+
+/// How all hidden names of this program begin, and of no other.
+const QByteArray &ownMark() {
+    // Never destroyed: the settings are written at the program's very end.
+    static const auto &mark = *new QByteArray(newName().first(markLength));
+    return mark;
+}
+
 QByteArray hiddenName() {
-    return "/." + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper() + ".archive";
+    return '/' + ownMark() + newName().sliced(markLength) + ".archive";
+}
+
+const QByteArray lockExtension = QByteArrayLiteral(".lock");
+
+/// By this lock, others know that what has the mark is in use. The system ends it with the program.
+void lockOwnItems(const QByteArray &folder) {
+    static auto &mutex = *new std::mutex;
+    static auto &folders = *new QSet<QByteArray>;
+    const std::lock_guard lock(mutex);
+    if (folders.contains(folder))
+        return;
+    const QByteArray path = folder + '/' + ownMark() + lockExtension;
+    const int file = ::open(path.constData(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
+    if (file >= 0 && ::flock(file, LOCK_SH) == 0)
+        folders.insert(folder);
+    else if (file >= 0)
+        ::close(file);
 }
 
 bool isHiddenName(const QByteArray &name) {
@@ -127,8 +158,10 @@ QByteArray temporaryPathFor(const QByteArray &target) {
         const QByteArray temporary = Containers::temporary().toUtf8();
         struct stat here, there;
         if (::stat(folder.constData(), &here) == 0 && ::stat(temporary.constData(), &there) == 0 &&
-            here.st_dev == there.st_dev)
+            here.st_dev == there.st_dev) {
             folder = temporary;
+            lockOwnItems(folder);
+        }
     }
     removeLeftovers(folder);
     return folder + hiddenName();
@@ -683,6 +716,29 @@ QString FileManager::createTemporaryFolder(const QString &target, Error *error) 
         return {};
     }
     return textOf(path);
+}
+
+void FileManager::removeUnfinishedItems() {
+    const QByteArray folder = Containers::temporary().toUtf8();
+    QList<QByteArray> names;
+    readNames(folder, names);
+    for (const QByteArray &name : std::as_const(names)) {
+        const QByteArray mark = name.first(std::min(markLength, name.size())), path = folder + '/' + name;
+        if (name != mark + lockExtension || mark == ownMark())
+            continue;
+        const int file = ::open(path.constData(), O_RDONLY | O_CLOEXEC);
+        if (file >= 0 && ::flock(file, LOCK_EX | LOCK_NB) == 0) {
+            // Since the first look, it may have made more.
+            QList<QByteArray> items;
+            readNames(folder, items);
+            for (const QByteArray &item : std::as_const(items))
+                if (item.startsWith(mark) && isHiddenName(item))
+                    discardTree(folder + '/' + item);
+            ::unlink(path.constData());
+        }
+        if (file >= 0)
+            ::close(file);
+    }
 }
 
 bool setAside(const QString &path, Error *error) {

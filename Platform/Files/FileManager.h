@@ -106,6 +106,9 @@ public:
     /// container's tmp for targets inside the container, else hidden beside the target. Null on failure.
     QString createTemporaryFile(const QString &target, Error *error = nullptr);
     QString createTemporaryFolder(const QString &target, Error *error = nullptr);
+    /// Removes those from the container's tmp whose programs have ended without doing so. What belongs to one
+    /// that still runs stays, as does what anybody else has put there. Elsewhere, they go after a day.
+    void removeUnfinishedItems();
 
 private:
     FileManager() = default;

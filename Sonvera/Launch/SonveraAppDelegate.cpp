@@ -168,7 +168,9 @@ void SonveraAppDelegate::updateInBackground() {
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
-        // Copies that a crash has left, such as of memos that were being merged.
+        // What a crash has left, such as of memos that were being merged.
+        FileManager::defaultManager().removeUnfinishedItems();
+        // Copies that were made for other programs.
         KT_removeOldTemporaryItemsReturningError();
     });
 }

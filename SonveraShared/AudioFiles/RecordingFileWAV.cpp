@@ -109,8 +109,7 @@ std::shared_ptr<BookmarkList> mergedList(
     auto addMarked = [&](const Bookmark::Pointer &bookmark) {
         const QStringList content{QString::number(dataSize), bookmark->uid(),
             QString::number(bookmark->position(), 'f', 3), bookmark->text()};
-        merged.append(
-            bookmark->bookmarkByChangingUID(Bookmark::uidForContent(content.join(u' ').toUtf8())));
+        merged.append(bookmark->bookmarkByChangingUID(Bookmark::uidForContent(content.join(u' ').toUtf8())));
     };
     qsizetype i = 0, j = 0;
     while (i < ours.size() || j < theirs.size()) {

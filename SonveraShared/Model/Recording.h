@@ -389,6 +389,7 @@ public:
     enum class FileOperation { None, Copy, CopyWhatCanBeRead };
     static std::optional<QVariantList> effectiveRecordingDescriptionsForDescriptions(
         const QVariantList &descriptions, FileOperation fileOperation, Error *error = nullptr);
+    static void removeTemporaryCopy(const Url &copy);
     /// Null when none falls into the descriptions.
     static BookmarkList::Pointer bookmarksForRecordingDescriptions(
         const QVariantList &descriptions, double playbackRate);

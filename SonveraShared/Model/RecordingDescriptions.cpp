@@ -68,6 +68,26 @@ void attachExtras(QVariantList &pieces, const Recording::Pointer &recording, dou
     }
 }
 
+/// In a folder of its own. Null on failure.
+Url temporaryCopy(const Url &source, Error *error) {
+    auto &files = FileManager::defaultManager();
+    const QString folder = files.createTemporaryFolder(Recording::localReferenceURL().path(), error);
+    if (folder.isNull())
+        return {};
+    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(source.lastPathComponent());
+    bool isCopied = false;
+    FileCoordinator().read(
+        source, 0,
+        // A link would point nowhere from there.
+        [&](const Url &place) {
+            isCopied = files.copyItem(place.resolvingSymlinks().path(), copy.path(), error);
+        },
+        error);
+    if (!isCopied)
+        Recording::removeTemporaryCopy(copy);
+    return isCopied ? copy : Url();
+}
+
 /// The same stretches of temporary copies. Without those that can't be read, if the rest may be had; the
 /// error then names them.
 std::optional<QVariantList> withCopiedFiles(
@@ -80,14 +100,14 @@ std::optional<QVariantList> withCopiedFiles(
             Error problem;
             // A recording that has just been stopped may still be on its way to the disk.
             RecorderClosing::waitUntilClosed(source.path());
-            copies.insert(source, KT_createTemporaryCopyOfFileAtURLCoordinately(source, &problem));
+            copies.insert(source, temporaryCopy(source, &problem));
             if (problem) {
                 unreadable.append(QVariant::fromValue(source));
                 fail(error, problem.withUserInfo(AudioFileConverterUnreadableURLsKey, unreadable));
             }
             // A full disk says nothing against the source.
             if (problem && (!canLeaveOut || problem.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))) {
-                std::for_each(copies.begin(), copies.end(), KT_removeTemporaryFileURL);
+                std::for_each(copies.begin(), copies.end(), Recording::removeTemporaryCopy);
                 return {};
             }
         }
@@ -194,6 +214,11 @@ std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescript
     return fileOperation == FileOperation::None
                ? std::optional(resolved)
                : withCopiedFiles(resolved, fileOperation == FileOperation::CopyWhatCanBeRead, error);
+}
+
+void Recording::removeTemporaryCopy(const Url &copy) {
+    if (copy)
+        FileManager::defaultManager().removeItem(copy.deletingLastPathComponent().path());
 }
 
 BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(

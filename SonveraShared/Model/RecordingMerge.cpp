@@ -133,7 +133,7 @@ class WorkFiles {
 public:
     ~WorkFiles() {
         for (const QVariant &copy : copies)
-            KT_removeTemporaryFileURL(url(copy));
+            Recording::removeTemporaryCopy(url(copy));
         if (!folder.isNull())
             FileManager::defaultManager().removeItem(folder);
     }

@@ -237,8 +237,8 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     // Deleted later, with files of the same names.
     const auto deleteMemo = [&](double seconds) {
         const auto memo = addMemo(u"Talk"_qs);
-        const Url part = memo->currentURL().deletingLastPathComponent().appendingPathComponent(
-            u"Talk 2.wav"_qs);
+        const Url part =
+            memo->currentURL().deletingLastPathComponent().appendingPathComponent(u"Talk 2.wav"_qs);
         saveSound(part.path(), tone({44100, 1}, seconds, 880));
         memo->insertFileDescriptionAtPosition(0.3, std::make_shared<QString>(part.lastPathComponent()));
         memo->updateFileDescriptionAtIndex(1, seconds);

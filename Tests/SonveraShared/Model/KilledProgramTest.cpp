@@ -1,6 +1,8 @@
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
@@ -89,6 +91,54 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
     }
 }
 
+/// Another one, which is about to merge memos.
+TEST(KilledProgram, DISABLED_CopiesFiles) {
+    const QString home = qEnvironmentVariable(homeVariable);
+    useHome(home);
+    const Url sound = Url::fromFilePath(home + u"/sound.m4a"_qs, false);
+    ASSERT_TRUE(Recording::effectiveRecordingDescriptionsForDescriptions(
+        {QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(sound)}}},
+        Recording::FileOperation::Copy));
+    ASSERT_FALSE(FileManager::defaultManager().createTemporaryFile(sound.path()).isNull());
+    std::fputs("copied\n", stderr);
+    ::pause();
+}
+
+namespace {
+void start(QProcess &program, const QString &home, const QString &test) {
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QString::fromLatin1(homeVariable), home);
+    program.setProcessEnvironment(environment);
+    program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
+        {u"--gtest_filter=*DISABLED_"_qs + test, u"--gtest_also_run_disabled_tests"_qs});
+    program.setReadChannel(QProcess::StandardError);
+    ASSERT_TRUE(program.waitForReadyRead(-1));
+}
+} // namespace
+
+TEST(KilledProgram, LeavesNoTemporaryFilesForLong) {
+    const QTemporaryDir folder;
+    const QString home = folder.path();
+    makeSoundFile(folder.filePath(u"sound.m4a"_qs), 0.2);
+    useHome(home);
+    auto &files = FileManager::defaultManager();
+    const auto items = [] {
+        return QDir(Containers::temporary())
+            .entryList({u"*.archive"_qs, u"Other"_qs}, QDir::Dirs | QDir::Files | QDir::Hidden);
+    };
+    ASSERT_TRUE(files.createFolder(Containers::temporary() + u"/Other"_qs, false));
+    ASSERT_FALSE(files.createTemporaryFile(home + u"/memo"_qs).isNull());
+    QProcess program;
+    start(program, home, u"CopiesFiles"_qs);
+    ASSERT_EQ(items().size(), 4);
+    files.removeUnfinishedItems();
+    EXPECT_EQ(items().size(), 4) << "It still runs.";
+    program.kill();
+    program.waitForFinished();
+    files.removeUnfinishedItems();
+    EXPECT_EQ(items().size(), 2);
+}
+
 TEST(KilledProgram, LosesAndDoublesNoMemo) {
     const QTemporaryDir folder;
     const QString home = folder.path();
@@ -99,13 +149,7 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
     qint64 read = 0;
     for (int round = 0; round < 12; ++round) {
         QProcess program;
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(QString::fromLatin1(homeVariable), home);
-        program.setProcessEnvironment(environment);
-        program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
-            {u"--gtest_filter=*DISABLED_ChangesMemos"_qs, u"--gtest_also_run_disabled_tests"_qs});
-        program.setReadChannel(QProcess::StandardError);
-        ASSERT_TRUE(program.waitForReadyRead(-1));
+        start(program, home, u"ChangesMemos"_qs);
         // A busy machine may need long for the first step.
         const QString notes = folder.filePath(u"journal"_qs);
         ASSERT_TRUE(MainLoop::shared().runUntil([&] { return QFileInfo(notes).size() > read; }, 60));
