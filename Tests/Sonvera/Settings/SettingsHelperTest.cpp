@@ -262,7 +262,7 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
         screen->navigationItem()->toolbarItems()[button]->perform();
     };
     // What was deleted last stands first.
-    choose(1, 1);
+    choose(1, 0);
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
     finishWork();
     ASSERT_EQ(list->count(), 1);
@@ -276,7 +276,7 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     EXPECT_EQ(trash->recentList()->count(), 4);
 
     table->deselectAll();
-    choose(0, 2);
+    choose(0, 1);
     settle();
     const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
     ASSERT_TRUE(question);
