@@ -243,7 +243,7 @@ bool RiffFile::hasChunk(quint32 identifier) const {
 QByteArray RiffFile::chunk(quint32 identifier, Error *error) const {
     const auto found = chunksNamed(identifier);
     if (!found.isEmpty())
-        return m_file.readAt(found.first().payloadOffset(), found.first().size, error);
+        return payloadOf(found.first(), error);
     failWithStatus(error, InvalidChunkStatus);
     return {};
 }
@@ -372,7 +372,7 @@ QList<RiffMarker> RiffFile::markers(Error *error) const {
     QHash<qint32, QList<QString>> names;
     for (const Chunk &list : m_chunks)
         if (isLabelList(list)) {
-            const QByteArray labels = m_file.readAt(list.payloadOffset(), list.size, error);
+            const QByteArray labels = payloadOf(list, error);
             if (labels.isNull())
                 return {};
             visitLabels(labels, [&](quint32 identifier, const QByteArray &, const QByteArray &payload) {
@@ -415,7 +415,7 @@ bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
     for (const Chunk &list : std::as_const(m_chunks))
         if (isLabelList(list)) {
             oldLists.append(list);
-            const QByteArray old = m_file.readAt(list.payloadOffset(), list.size, error);
+            const QByteArray old = payloadOf(list, error);
             if (old.isNull())
                 return false;
             visitLabels(old, [&](quint32 identifier, const QByteArray &whole, const QByteArray &payload) {

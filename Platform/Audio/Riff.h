@@ -69,6 +69,10 @@ public:
     /// In the file's order. What can't be a chunk ends the list.
     const QList<Chunk> &chunks() const { return m_chunks; }
     bool hasChunk(quint32 identifier) const;
+    /// Null on failure.
+    QByteArray payloadOf(const Chunk &chunk, Error *error = nullptr) const {
+        return m_file.readAt(chunk.payloadOffset(), chunk.size, error);
+    }
     /// The payload of the first chunk of that name; null on failure.
     QByteArray chunk(quint32 identifier, Error *error = nullptr) const;
     /// Replaces the chunk or adds one. An empty payload removes it.

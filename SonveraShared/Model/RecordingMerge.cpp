@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/ForeignTags.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -272,6 +273,8 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
         }
         // Others may have renamed the old file meanwhile.
         followRename();
+        if (!takeForeignTags(currentURL(), rendered, error))
+            return false;
         file.replaced = ownFiles();
         file.replaced.removeIf([&](const FileRemoval &own) {
             const Url url = Url::fromFilePath(own.path, false);

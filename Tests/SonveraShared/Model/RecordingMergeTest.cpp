@@ -1,6 +1,7 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -10,6 +11,7 @@
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QDir>
@@ -182,6 +184,27 @@ TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
     drain();
     EXPECT_EQ(part->transcription().formattedString(), u"two"_qs);
     EXPECT_EQ(part->transcriptionType(), 2);
+}
+
+TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
+    for (const char16_t *from : {u"m4a", u"wav", u"mp3"})
+        for (const char16_t *to : {u"m4a", u"wav", u"mp3"}) {
+            SCOPED_TRACE(
+                QString::fromUtf16(from).toStdString() + " to " + QString::fromUtf16(to).toStdString());
+            const auto memo = this->memo(u"Memo"_qs, QString::fromUtf16(from));
+            makeSoundFile(memo->currentURL().path(), 2,
+                {u"-metadata"_qs, u"artist=Somebody"_qs, u"-metadata"_qs, u"title=Old"_qs});
+            memo->setStar(1);
+            memo->recalculateFileInfoData();
+            memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.5, 1, false),
+                {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
+            drain();
+            EXPECT_NEAR(memo->duration(), 1, 0.1);
+            const QString path = memo->currentURL().path();
+            EXPECT_TRUE(FileManager::defaultManager().contentsOfFile(path).contains("Somebody"));
+            EXPECT_EQ(metadataOf(memo->fileName())[u"title"_qs], u"Memo"_qs);
+            EXPECT_EQ(AudioFileReader::open(path)->length(), qRound64(memo->duration() * 44100));
+        }
 }
 
 TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
