@@ -50,6 +50,8 @@ int endingSignals() {
 
 int main(int argc, char **argv) {
     const int signals = endingSignals();
+    // A file that may not grow any more fails to be written; that alone doesn't end the program.
+    std::signal(SIGXFSZ, SIG_IGN);
     const QtMessageHandler usualHandler = qInstallMessageHandler(sayThatNoDisplayAnswers);
     QApplication application(argc, argv);
     qInstallMessageHandler(usualHandler);

@@ -77,6 +77,10 @@ public:
     QByteArray chunk(quint32 identifier, Error *error = nullptr) const;
     /// Replaces the chunk or adds one. An empty payload removes it.
     bool setChunk(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
+    /// The same for one of several chunks of a name.
+    bool replaceChunk(const Chunk &chunk, const QByteArray &payload, Error *error = nullptr) {
+        return replace({chunk}, chunk.identifier, payload, error);
+    }
     /// The same, and the markers go in that moment: they would contradict the new chunk.
     bool setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
 

@@ -102,8 +102,8 @@ QByteArray ID3Frames::toBytes() const {
     return "ID3" + bytesOf(quint32(m_version) << 16, 3, 8) + bytesOf(quint32(bytes.size()), 4, 7) + bytes;
 }
 
-void ID3Frames::remove(const QByteArray &identifier) {
-    m_frames.removeIf([&](const ID3Frame &frame) { return frame.identifier == identifier; });
+bool ID3Frames::remove(const QByteArray &identifier) {
+    return m_frames.removeIf([&](const ID3Frame &frame) { return frame.identifier == identifier; }) > 0;
 }
 
 void ID3Frames::removeUserText(const QString &description) {

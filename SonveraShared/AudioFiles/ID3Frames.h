@@ -24,7 +24,8 @@ public:
     /// 2, 3 or 4.
     int version() const { return m_version; }
     const QList<ID3Frame> &frames() const { return m_frames; }
-    void remove(const QByteArray &identifier);
+    /// Answers whether there was any.
+    bool remove(const QByteArray &identifier);
     void removeUserText(const QString &description);
     /// Adds a text frame. A user text has a description.
     void addText(const QByteArray &identifier, const QString &text, const QString &description = {});

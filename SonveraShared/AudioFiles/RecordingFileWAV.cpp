@@ -1,9 +1,12 @@
 #include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 
 #include "Platform/Audio/Riff.h"
+#include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+
+#include <QtEndian>
 
 namespace {
 constexpr quint32 dictionaryChunk = fourCharCode("SVif");
@@ -36,6 +39,51 @@ QVariant valueIn(const RiffFile &file, quint32 chunk, const QString &unarchiveTa
     if (!problem.is(OSStatusErrorDomain, RiffFile::InvalidChunkStatus))
         fail(error, problem);
     return {};
+}
+
+/// The payload of a list of texts about the file, or of a tag, with the new title where it has one.
+QByteArray retitled(const QByteArray &payload, const QString &title) {
+    ID3Frames tag;
+    if (payload.startsWith("ID3") && payload.size() > 10 && tag.parse(payload)) {
+        const QByteArray frame = tag.version() == 2 ? "TT2" : "TIT2";
+        if (tag.remove(frame)) {
+            tag.addText(frame, title);
+            return tag.toBytes();
+        }
+    }
+    if (!payload.startsWith("INFO"))
+        return payload;
+    QByteArray list = payload.first(4);
+    for (qsizetype offset = 4; offset + 8 <= payload.size();) {
+        const qsizetype size = qFromLittleEndian<quint32>(payload.constData() + offset + 4);
+        const qsizetype next = std::min(offset + 8 + size + (size & 1), payload.size());
+        if (payload.sliced(offset, 4) == "INAM") {
+            QByteArray text = title.toUtf8() + '\0';
+            const quint32 length = qToLittleEndian(quint32(text.size()));
+            text.append(text.size() & 1, '\0');
+            list += "INAM" + QByteArray(reinterpret_cast<const char *>(&length), 4) + text;
+        } else {
+            list += payload.sliced(offset, next - offset);
+        }
+        offset = next;
+    }
+    return list;
+}
+
+/// Other programs show the title that they find in chunks of their own.
+bool setForeignTitles(RiffFile &file, const QString &title, Error *error) {
+    const auto chunks = file.chunks();
+    // From the end: replacing one may move those behind it.
+    for (auto chunk = chunks.crbegin(); chunk != chunks.crend(); ++chunk) {
+        if (chunk->identifier != fourCharCode("LIST") && chunk->identifier != fourCharCode("id3 ") &&
+            chunk->identifier != fourCharCode("ID3 "))
+            continue;
+        const QByteArray old = file.payloadOf(*chunk, error);
+        const QByteArray payload = retitled(old, title);
+        if (old.isNull() || (payload != old && !file.replaceChunk(*chunk, payload, error)))
+            return false;
+    }
+    return true;
 }
 
 int sampleRateOf(const RiffFile &file) {
@@ -158,8 +206,14 @@ bool RecordingFileWAV::saveMetadata(const QVariantMap &changes, Error *error) {
     // What can't be read must not be replaced by the changes alone.
     if (problem)
         return fail(error, problem);
+    // A memo that was never renamed has the file's name as its title, which is nobody's wish.
+    const QVariant former =
+        metadata.value(RecordingFileMetadataKeyTitle, fileURL().deletingPathExtension().lastPathComponent());
     metadata.insert(changes);
-    return file.setChunk(dictionaryChunk, payloadOf(metadata), error) && file.close(error);
+    const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString();
+    return file.setChunk(dictionaryChunk, payloadOf(metadata), error) &&
+           (title.isEmpty() || title == former.toString() || setForeignTitles(file, title, error)) &&
+           file.close(error);
 }
 
 std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Error *error) {

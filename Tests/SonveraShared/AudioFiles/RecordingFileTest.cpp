@@ -286,6 +286,27 @@ TEST_F(RecordingFileTest, ACoverOfABookmarkGoesWithIt) {
     }
 }
 
+TEST_F(RecordingFileTest, OtherProgramsSeeTheNewTitleOfAWAVFile) {
+    auto file = make("memo.wav", {"-metadata", "title=Old", "-metadata", "artist=Somebody"});
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
+    ASSERT_TRUE(riff.setChunk(
+        fourCharCode("id3 "), QByteArray::fromHex("4944330300000000000e544954320000000400000045 6e64")));
+    ASSERT_TRUE(riff.setMarkers({{1, 44100, "here"}}));
+    ASSERT_TRUE(riff.close());
+    const auto tags = [&] {
+        return outputOf("ffprobe", {"-v", "error", "-show_entries", "format_tags=title,artist", "-of",
+                                       "csv=p=0", file->fileURL().path()})
+            .trimmed();
+    };
+    const QByteArray before = tags();
+    ASSERT_TRUE(file->saveMetadata({{"title", "memo"}}));
+    EXPECT_EQ(tags(), before);
+    ASSERT_TRUE(file->saveMetadata({{"title", "New ü"}}));
+    EXPECT_EQ(tags(), "Somebody,New ü");
+    EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).size(), 1);
+}
+
 TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     auto file = make("memo.wav");
     auto list = BookmarkList::listWithBookmarks(
