@@ -228,6 +228,12 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
     // So that the length is exact.
     setMovieTimescale(movie, static_cast<quint32>(m_format.sampleRate));
     setTrackSamples(movie, *track, samples);
+    // Some programs note there how much sound there is, and play no more.
+    if (Box *items = movie.find("udta.meta.ilst"))
+        std::erase_if(items->children, [](const Box &item) {
+            const Box *name = item.find("name");
+            return name && name->content.endsWith("iTunSMPB");
+        });
 
     m_storedLength = isEnd ? m_length : std::max(m_storedLength, end * packetFrames - m_priming);
     auto edits = editsOf(*track);

@@ -186,14 +186,18 @@ TEST_F(SoundWriterTest, KeepsWhatIsRecordedAndWhatOthersChange) {
         }
         if (second == 4 || second == 6) {
             auto file = MP4File::fileForUpdatingURL(Url::fromFilePath(path));
-            file->setMetadata({MP4MetadataItem("@nam", MP4MetadataItem::itunesKeySpace, "Title")});
+            // The second one tells the length of the sound, which is about to change.
+            file->setMetadata({MP4MetadataItem("@nam", MP4MetadataItem::itunesKeySpace, "Title"),
+                MP4MetadataItem("iTunSMPB", MP4MetadataItem::itunesKeySpace, " 00000000 00000840")});
             file->setOptimizeNeeded(second == 4);
             ASSERT_TRUE(file->close());
         }
     }
     EXPECT_TRUE(writer->finish());
     expectSound();
-    EXPECT_EQ(MP4File::fileForReadingFromURL(Url::fromFilePath(path))->metadata().first().value(), "Title");
+    const auto items = MP4File::fileForReadingFromURL(Url::fromFilePath(path))->metadata();
+    ASSERT_EQ(items.size(), 1);
+    EXPECT_EQ(items.first().value(), "Title");
 }
 
 TEST_F(SoundWriterTest, LosesNothingToOthersWhoSaveAtTheSameTime) {
