@@ -34,8 +34,6 @@ std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, qui
 }
 
 std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset, quint64 end) {
-    // A sound file has a handful; a damaged one must not take all memory.
-    constexpr size_t mostBoxes = 100'000;
     std::vector<BoxHeader> headers;
     end = std::min(end, file.size());
     while (headers.size() < mostBoxes) {

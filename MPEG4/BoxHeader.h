@@ -33,5 +33,8 @@ struct BoxHeader {
 std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end);
 std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, quint64 end);
 
+/// A sound file has a handful of boxes; a damaged one must not take all memory.
+constexpr size_t mostBoxes = 100'000;
 /// The boxes of a file that follow each other from `offset`, up to `end` or the first place that holds none.
+/// No more than the most.
 std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset = 0, quint64 end = UINT64_MAX);

@@ -35,7 +35,8 @@ struct JoinedTrack {
 };
 
 /// Adds the samples of a run and moves `offset` behind them.
-bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, JoinedTrack &track) {
+bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, quint64 fileSize,
+    JoinedTrack &track) {
     BigEndianReader reader(run.content);
     const quint32 flags = reader.u32();
     const quint32 count = reader.u32();
@@ -43,6 +44,9 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
         offset = base + quint64(qint64(qint32(reader.u32())));
     const quint32 firstFlags = flags & FirstFlags ? reader.u32() : defaults.flags;
     if (!reader.ok() || count > mostSamples - std::min(track.samples.size(), mostSamples))
+        return false;
+    // A few bytes may claim millions.
+    if (!(flags & Size) && quint64(count) * std::max(defaults.size, 1U) > fileSize)
         return false;
     for (quint32 i = 0; i < count && reader.ok(); ++i) {
         Mpeg4Sample sample{.offset = offset, .description = defaults.description};
@@ -59,8 +63,8 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
 }
 
 /// `implicitBase` is where a part's samples lie that doesn't tell.
-bool addTrackFragment(
-    const Box &fragment, quint64 start, quint64 &implicitBase, std::map<quint32, JoinedTrack> &tracks) {
+bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase, quint64 fileSize,
+    std::map<quint32, JoinedTrack> &tracks) {
     const Box *header = fragment.find("tfhd");
     BigEndianReader reader(header ? QByteArrayView(header->content) : QByteArrayView());
     const quint32 flags = reader.u32();
@@ -90,7 +94,8 @@ bool addTrackFragment(
     quint64 offset = base;
     const bool isAdded =
         std::all_of(fragment.children.begin(), fragment.children.end(), [&](const Box &child) {
-            return child.type != fourCharCode("trun") || addRun(child, defaults, base, offset, track);
+            return child.type != fourCharCode("trun") ||
+                   addRun(child, defaults, base, offset, fileSize, track);
         });
     implicitBase = offset;
     return reader.ok() && isAdded;
@@ -135,7 +140,7 @@ bool joinFragments(Box &movie, const DiskFile &file) {
         if (!fragment ||
             !std::all_of(fragment->children.begin(), fragment->children.end(), [&](const Box &child) {
                 return child.type != fourCharCode("traf") ||
-                       addTrackFragment(child, header.offset, implicitBase, tracks);
+                       addTrackFragment(child, header.offset, implicitBase, file.size(), tracks);
             }))
             return false;
     }

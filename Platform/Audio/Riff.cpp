@@ -15,6 +15,8 @@ constexpr quint32 Riff = fourCharCode("RIFF"), Wave = fourCharCode("WAVE"), Form
                   Filler = fourCharCode("FLLR");
 constexpr qint64 LargestSize = std::numeric_limits<quint32>::max();
 constexpr int CueSize = 24;
+// Whoever makes more of them wants the program to stall.
+constexpr int MostChunks = 10'000;
 
 template <typename T>
 T number(const QByteArray &bytes, qsizetype offset) {
@@ -170,6 +172,8 @@ bool RiffFile::scan(Error *error) {
         // A hole gives no more room than the file has.
         if (isFiller(chunk.identifier) && chunk.end() > m_end)
             chunk.isPadded = false;
+        if (m_chunks.size() == MostChunks)
+            return failWithStatus(error, UnsupportedTypeStatus);
         m_chunks.append(chunk);
         offset = chunk.end();
     }
@@ -199,8 +203,8 @@ bool RiffFile::scan(Error *error) {
 bool RiffFile::hasUncountedChunks(qint64 fileSize) const {
     qint64 offset = m_end + (m_end & 1);
     const qint64 start = offset;
-    while (offset + 8 <= fileSize) {
-        const QByteArray header = m_file.readAt(offset, 8);
+    for (int count = 0; offset + 8 <= fileSize; ++count) {
+        const QByteArray header = count < MostChunks ? m_file.readAt(offset, 8) : QByteArray();
         if (header.isEmpty() || !isPrintable(identifierAt(header, 0)) ||
             (offset == start && isFiller(identifierAt(header, 0))))
             return false;

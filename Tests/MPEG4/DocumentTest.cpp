@@ -184,6 +184,19 @@ TEST_F(DocumentTest, AFileInFragmentsIsOneAfterTheFirstChange) {
     }
 }
 
+TEST_F(DocumentTest, LeavesAFileOfCountlessBoxesAlone) {
+    document.close();
+    // Behind them, a new movie wouldn't be found again.
+    const QByteArray before = contentsOf(path) + QByteArray("\0\0\0\x8none", 8).repeated(99'000);
+    setContents(path, before);
+    ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+    rename("one");
+    Error error;
+    EXPECT_FALSE(document.commit(&error));
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FeatureUnsupported));
+    EXPECT_TRUE(contentsOf(path) == before);
+}
+
 TEST_F(DocumentTest, ManyCommitsGrowTheFileByTwoMoviesAtMost) {
     quint64 before = QFileInfo(path).size();
     for (int i = 0; i < 100; ++i) {

@@ -220,4 +220,7 @@ TEST_F(RiffFileTest, RefusesWhatIsNoWaveFile) {
     Error error;
     EXPECT_FALSE(riff.open(path, RiffFile::Access::Read, &error));
     EXPECT_TRUE(error.is(OSStatusErrorDomain, fourCharCode("typ?")));
+    // Nor one that is there to stall the program.
+    write(wave(Format + chunk("data", Audio) + chunk("none", {}).repeated(20'000)));
+    EXPECT_FALSE(riff.open(path, RiffFile::Access::Read));
 }
