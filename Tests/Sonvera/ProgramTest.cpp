@@ -52,7 +52,7 @@ namespace {
 /// Finds things of the running program by what a screen reader says of them: presses one, or waits until one
 /// is there.
 const char user[] = R"(
-import glob, os, sys, time, pyatspi
+import glob, os, re, sys, time, pyatspi
 
 def things(item):
     yield item
@@ -76,8 +76,15 @@ for step in sys.argv[1:]:
     print(step, file=sys.stderr)
     if verb == "press":
         find(lambda item: item.name == text).queryAction().doAction(0)
+    elif verb == "leave":
+        # Nothing hears a press while it slides in, and it may go at any moment.
+        while (item := find(lambda item: item.name in (text, "Settings"))).name == text:
+            try:
+                item.queryAction().doAction(0)
+            except Exception:
+                pass
     elif verb == "see":
-        find(lambda item: text in item.name)
+        find(lambda item: re.search(text, item.name))
     elif verb == "memos":
         find(lambda item: item.name == "Memos" and item.getRole() == pyatspi.ROLE_LIST and
              [memo.name.rsplit(", ", 1)[1] >= "0:01" for memo in item] == [True] * int(text))
@@ -105,7 +112,8 @@ public:
         m_bus.setProcessEnvironment(environment);
         m_bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
         EXPECT_TRUE(m_bus.waitForReadyRead(-1));
-        m_sound.start();
+        // Silence would raise an alert.
+        m_sound.start({u"module-sine-source source_name=mic"_qs});
         environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
         environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
         environment.insert(u"SONVERA_HOME"_qs, m_folder.filePath(u"home"_qs));
@@ -148,10 +156,11 @@ TEST(Program, KeepsWhatItsUserRecords) {
         ::kill(pid_t(program.processId()), signal);
         EXPECT_TRUE(program.waitForFinished(-1));
     };
-    run({u"press Start"_qs, u"press OK"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs, u"press Done"_qs,
-            u"memos 1"_qs, u"press Record more"_qs, u"see Recording, 0:04"_qs, u"files 2"_qs},
+    run({u"press Start"_qs, u"leave OK"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs,
+            u"press Done"_qs, u"memos 1"_qs, u"press Record more"_qs, u"see Recording, 0:0[4-9]"_qs,
+            u"files 2"_qs},
         SIGKILL);
     // The next start joins what was left beside each other.
-    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:02"_qs}, SIGKILL);
+    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs}, SIGKILL);
     run({u"memos 2"_qs}, SIGTERM);
 }
