@@ -104,7 +104,12 @@ void RecordingList::updateRecording(
     // through a network number their files anew each time.
     const bool isOther = !isInCloud && recording->fileNumber() != 0 && recording->fileNumber() != file.number;
     recording->hydrateFromCurrentURLIfNeededForFileModificationDate(
-        isOther ? std::nullopt : std::optional(file.modificationDate));
+        isOther ? std::nullopt : std::optional(file.modificationDate),
+        [recording](bool isRead, const Error &) {
+            // The text search reads the rows.
+            if (isRead)
+                recording->commitSynchronously(false);
+        });
     // Not while somebody records into it or works on it.
     if (isInCloud || !m_useiCloud || recording->totalProgress() ||
         recording->containsSourceFileDescriptions() || !recording->fileLock()->takeIfFree() ||

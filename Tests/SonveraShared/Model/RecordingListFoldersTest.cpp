@@ -97,6 +97,13 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     EXPECT_EQ(list->recordingForFileName(u"c.m4a"_qs), memo);
     EXPECT_EQ(memo->lastPosition(), 0.5);
 
+    // The text search reads the database.
+    say(local(u"c.m4a"_qs), {{u"title"_qs, u"Newer"_qs}});
+    const timespec latest[2] = {{0, UTIME_OMIT}, {time(nullptr) + 20, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_qs)), latest, 0), 0);
+    scan();
+    EXPECT_EQ(RecordingDatabase::open(path)->rows(false).value(0).title, u"Newer"_qs);
+
     // A copy is a memo of its own.
     ASSERT_TRUE(QFile::copy(local(u"c.m4a"_qs), local(u"d.m4a"_qs)));
     scan();
