@@ -216,7 +216,10 @@ ReservedFileName Recording::reserveUniqueFileName(
             reserved = nullptr;
         return bool(reserved);
     };
-    const QString base = KTNSFileManager::sanitizeFileName(baseName);
+    QString base = KTNSFileManager::sanitizeFileName(baseName);
+    // Hidden files aren't memos.
+    if (base.startsWith(u'.'))
+        base.replace(0, 1, u'_');
     KT_uniqueFileNameWithName(
         base.isEmpty() ? Date::now().toDateTime().toString(QStringLiteral("yyyyMMddHHmmss")) : base,
         extension, isFree);
