@@ -248,6 +248,9 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
 
 void FileListViewController::setEditing(bool isEditing, bool animated) {
     KTUISelectableTableView::setEditing(isEditing, animated);
+    // The next selection may be made in search results, and would delete these memos unseen.
+    if (!isEditing)
+        removeAllSelection();
     navigationItem()->setToolbarItems(
         isEditing ? BarButtonItems{m_convertItem, m_mergeItem, m_deleteItem} : BarButtonItems());
     layOut();

@@ -226,6 +226,15 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
+TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
+    const auto memo = newMemo(u"Memo"_qs);
+    screen->setSelecting(true);
+    screen->addElementsToSelection({variantOf(memo)});
+    screen->setSelecting(false);
+    screen->setSelecting(true);
+    EXPECT_EQ(screen->selectionCount(), 0);
+}
+
 TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     const auto memo = recorded(u"Memo"_qs), recording = newMemo(u"Recording"_qs);
     load(recording, RecordingAudioManager::RecordingMode);
