@@ -88,9 +88,12 @@ int main(int argc, char **argv) {
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
 
     const auto delegate = make<SonveraAppDelegate>();
-    delegate->launch(QDir::currentPath(), QApplication::arguments().mid(1));
-    instance.setHandler([&delegate](const QString &folder, const QStringList &arguments) {
-        delegate->open(folder, arguments);
+    // In a turn of its own: the desktop's first questions are answered before the screens are built.
+    MainLoop::shared().post([&] {
+        delegate->launch(QDir::currentPath(), QApplication::arguments().mid(1));
+        instance.setHandler([&delegate](const QString &folder, const QStringList &arguments) {
+            delegate->open(folder, arguments);
+        });
     });
 
     QSocketNotifier ending(signals, QSocketNotifier::Read);
