@@ -6,6 +6,7 @@
 #include "Platform/Interface/Window.h"
 
 #include <QApplication>
+#include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainterPath>
@@ -45,7 +46,11 @@ protected:
         inside.addRoundedRect(QRectF(rect()), radius, radius);
         const std::array corners{QPoint(0, 0), QPoint(width() - radius, 0), QPoint(0, height() - radius),
             QPoint(width() - radius, height() - radius)};
+        painter.setOpacity(m_host->m_progress);
+        // The panel leaves its corners out while it fades.
         for (const QPoint &corner : corners) {
+            if (m_host->isFading())
+                break;
             const QRect square(corner, QSize(radius, radius));
             const double ratio = devicePixelRatioF();
             QImage behind(square.size() * ratio, QImage::Format_ARGB32_Premultiplied);
@@ -160,6 +165,29 @@ void PresentationHost::setProgress(double progress) {
     place();
 }
 
+bool PresentationHost::isFading() const {
+    return m_progress < 1 && !m_isFilled && m_style != Presentation::Style::Sheet;
+}
+
+void PresentationHost::fade() {
+    auto *effect = qobject_cast<QGraphicsOpacityEffect *>(m_panel->graphicsEffect());
+    if (!isFading()) {
+        if (effect) {
+            m_panel->setGraphicsEffect(nullptr);
+            m_panel->clearMask();
+        }
+        return;
+    }
+    if (!effect) {
+        effect = new QGraphicsOpacityEffect(m_panel);
+        m_panel->setGraphicsEffect(effect);
+        QPainterPath shape;
+        shape.addRoundedRect(m_panel->rect(), Theme::SheetRadius, Theme::SheetRadius);
+        m_panel->setMask(QRegion(shape.toFillPolygon().toPolygon()));
+    }
+    effect->setOpacity(m_progress);
+}
+
 void PresentationHost::place() {
     const bool isMoving = m_progress < 1;
     QRect panel = m_rect;
@@ -172,6 +200,7 @@ void PresentationHost::place() {
     m_panel->setGeometry(panel);
     if (const auto presentation = m_presentation.lock())
         presentation->m_controller->view()->setGeometry(m_panel->rect());
+    fade();
     m_corners->setVisible(!m_isFilled);
     m_corners->setGeometry(panel);
     m_corners->raise();
@@ -187,6 +216,7 @@ void PresentationHost::paintGround(QPainter &painter) const {
         return;
     }
     const QRectF panel = m_panel->geometry();
+    painter.setOpacity(m_progress);
     for (const auto &[spread, drop, opacity] : Shadows)
         fillRounded(painter, panel.adjusted(-spread, drop - spread, spread, drop + spread),
             Theme::SheetRadius + spread, QColor(0, 0, 0, opacity));
@@ -220,9 +250,10 @@ void PresentationHost::takeFocus() {
 // Whatever gave the keyboard to a screen beneath, a screen reader or that screen itself, means what comes
 // after this one.
 void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
-    const auto *window = static_cast<Window *>(parentWidget());
+    // A window that is being destroyed is none any more.
+    const auto *window = Window::around(this);
     const auto presentation = m_presentation.lock();
-    if (!now || !presentation || window->topHost() != this || !window->covers(now))
+    if (!now || !window || !presentation || window->topHost() != this || !window->covers(now))
         return;
     presentation->m_focusBefore = now;
     (before && isAncestorOf(before) ? before : this)->setFocus(Qt::PopupFocusReason);

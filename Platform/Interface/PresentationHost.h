@@ -28,6 +28,9 @@ private:
     QRect panelRect() const;
     QRect popoverRect(const QSize &size) const;
     void place();
+    /// What is too small to travel fades in and out.
+    bool isFading() const;
+    void fade();
     void focusChanged(QWidget *before, QWidget *now);
     void paintGround(QPainter &painter) const;
 
