@@ -36,6 +36,8 @@ protected:
     void didReceiveEventType(Event event) override {
         if (event == Event::Accepted)
             useService();
+        else
+            UserDefaults::setTranscriptionOfferOpen(false);
         KTUIMessageViewController::didReceiveEventType(event);
     }
 
@@ -45,7 +47,12 @@ private:
         NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
             {{KTSettingsChangedNotificationKeyKeySet,
                 QStringList{u"TranscriptionDefaultServiceIdentifier"_qs}}});
-        TranscriptionServiceSelectorViewController::prepareInBackground(*m_service);
+        // What a crash or a lost connection cuts off is offered again.
+        TranscriptionServiceSelectorViewController::prepareInBackground(*m_service)
+            ->addProgressListeningBlock([](const KTNSProgress::Pointer &preparing) {
+                if (preparing->isComplete() || preparing->isCanceled())
+                    UserDefaults::setTranscriptionOfferOpen(false);
+            });
     }
 
     Service::Pointer m_service;
@@ -58,12 +65,18 @@ void offerTranscription(
         LiveTranscription::chosenServiceIdentifier(), [=](const Service::Pointer &chosen) {
             SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
             const auto service = catalogue.serviceWithIdentifier(catalogue.defaultServiceIdentifier());
-            if (!service || (chosen && chosen->isPrepared())) {
+            const bool isSettled = chosen && chosen->isPrepared();
+            if (!service || isSettled) {
+                if (isSettled)
+                    UserDefaults::setTranscriptionOfferOpen(false);
                 completion();
                 return;
             }
             const auto offer = make<Offer>(service);
-            offer->presentation()->addEndHandler([completion](Presentation::End) { completion(); });
+            offer->presentation()->addEndHandler([completion](Presentation::End how) {
+                if (how != Presentation::End::WindowClosed)
+                    completion();
+            });
             presenter->present(offer);
         });
 }

@@ -107,9 +107,12 @@ void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
     } else {
         const auto last = QVersionNumber::fromString(UserDefaults::versionOfLastRun());
         const bool isBeforeWhisper = last < QVersionNumber(5, 2, 0);
-        // Who has memos transcribed automatically is asked.
-        m_asksForTranscription = isBeforeWhisper && UserDefaults::isAutomaticallyTranscribeMemos();
-        if (isBeforeWhisper && !m_asksForTranscription)
+        // Who has memos transcribed automatically is asked, at each start until there is an answer.
+        const bool isTranscribing = UserDefaults::isAutomaticallyTranscribeMemos();
+        if (isBeforeWhisper && isTranscribing)
+            UserDefaults::setTranscriptionOfferOpen(true);
+        m_asksForTranscription = isTranscribing && UserDefaults::isTranscriptionOfferOpen();
+        if (isBeforeWhisper && !isTranscribing)
             MainLoop::shared().post([] {
                 UserDefaults::setTranscriptionDefaultServiceIdentifier(
                     SVSpeechRecognizer::catalogue().defaultServiceIdentifier());

@@ -128,7 +128,10 @@ void SonveraAppDelegate::showMessages() {
     const auto &screen = m_screens->rootViewController();
     if (setup.isFirstRun()) {
         const auto messages = make<MessagesViewController>(m_list);
-        messages->presentation()->addEndHandler([completion](Presentation::End) { completion(); });
+        messages->presentation()->addEndHandler([completion](Presentation::End how) {
+            if (how != Presentation::End::WindowClosed)
+                completion();
+        });
         screen->present(messages);
     } else if (setup.asksForTranscription()) {
         offerTranscription(screen, completion);

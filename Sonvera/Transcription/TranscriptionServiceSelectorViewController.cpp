@@ -84,8 +84,9 @@ QString Screen::preparationSizeText(const Service &service) {
     return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
 }
 
-void Screen::prepareInBackground(Service &service) {
-    service.prepare()->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
+KTNSProgress::Pointer Screen::prepareInBackground(Service &service) {
+    const auto preparing = service.prepare();
+    preparing->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
         if (const Error error = fetching->error(); error && !error.isCancelled())
             MainLoop::shared().post([error] {
                 KTUIAlertControllerManager::infoAlertControllerWithTitle(
@@ -93,6 +94,7 @@ void Screen::prepareInBackground(Service &service) {
                     ->tryPresentInKeyWindow();
             });
     });
+    return preparing;
 }
 
 void Screen::init() {

@@ -16,7 +16,7 @@ public:
     /// What has to be downloaded for the service.
     static QString preparationSizeText(const SVSpeechRecognizerService &service);
     /// Gets what the service lacks, whatever becomes of the screen, and tells the user of a failure.
-    static void prepareInBackground(SVSpeechRecognizerService &service);
+    static KTNSProgress::Pointer prepareInBackground(SVSpeechRecognizerService &service);
 
     void init();
 

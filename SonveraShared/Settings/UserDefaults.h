@@ -94,6 +94,8 @@ public:
         "CreateBookmarkOnInsert")
     SETTING(
         bool, isAutomaticallyTranscribeMemos, setAutomaticallyTranscribeMemos, "AutomaticallyTranscribeMemos")
+    /// Whether an upgrade has offered to transcribe here, and the user hasn't answered yet.
+    SETTING(bool, isTranscriptionOfferOpen, setTranscriptionOfferOpen, "TranscriptionOfferIsOpen")
     SETTING(QString, transcriptionDefaultServiceIdentifier, setTranscriptionDefaultServiceIdentifier,
         "TranscriptionDefaultServiceIdentifier")
 

@@ -76,6 +76,7 @@ TEST_F(TranscriptionOfferTest, AsksWhoseServiceCanNotWorkHere) {
         service->isHere = isHere;
         SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(hasService ? service : nullptr));
         UserDefaults::setTranscriptionDefaultServiceIdentifier(chosen);
+        UserDefaults::setTranscriptionOfferOpen(true);
         const auto screen = make<ViewController>();
         window->setRootViewController(screen);
         int completions = 0;
@@ -84,6 +85,7 @@ TEST_F(TranscriptionOfferTest, AsksWhoseServiceCanNotWorkHere) {
         const auto message = messageAbove(screen);
         ASSERT_EQ(bool(message), asks);
         EXPECT_EQ(completions, !asks);
+        EXPECT_EQ(UserDefaults::isTranscriptionOfferOpen(), asks || !hasService);
         if (!asks)
             continue;
         EXPECT_EQ(message->currentMessageView()->titleLabel()->text(), u"Transcribe on this device?");
@@ -95,6 +97,7 @@ TEST_F(TranscriptionOfferTest, AsksWhoseServiceCanNotWorkHere) {
         EXPECT_EQ(UserDefaults::transcriptionDefaultServiceIdentifier(),
             accepts ? service->identifier() : formerService);
         EXPECT_EQ(service->isHere, isHere || accepts);
+        EXPECT_FALSE(UserDefaults::isTranscriptionOfferOpen());
     }
     SVSpeechRecognizer::setCatalogue(nullptr);
 }
@@ -120,6 +123,8 @@ TEST_F(TranscriptionOfferTest, ComesOnceAfterAnUpgradeAndBeforeTheFirstRecording
     };
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return shownMessage() != nullptr; }, 60));
     EXPECT_EQ(UserDefaults::versionOfLastRun(), Identity::version);
+    // Killed now, the next start asks again.
+    EXPECT_TRUE(UserDefaults::isTranscriptionOfferOpen());
     const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     MainLoop::shared().runPending();
     EXPECT_FALSE(coordinator->isRunning());
