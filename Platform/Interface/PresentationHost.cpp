@@ -64,10 +64,14 @@ protected:
             brush.setTextureImage(behind);
             painter.fillPath(outside.subtracted(inside), brush);
         }
-        if (m_host->m_style == Presentation::Style::Popover) {
-            painter.setPen(QPen(Theme::color(Theme::Color::QuaternaryLabel), 1));
+        const bool isPopover = m_host->m_style == Presentation::Style::Popover;
+        // Dark sheets hardly differ from what is dimmed behind them.
+        if (isPopover || Theme::isDark()) {
+            painter.setPen(Theme::color(isPopover ? Theme::Color::QuaternaryLabel : Theme::Color::Separator));
             painter.drawRoundedRect(
                 QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), radius - 0.5, radius - 0.5);
+        }
+        if (isPopover) {
             // The border goes on around the tip.
             painter.fillRect(QRectF(m_host->m_tip.x() - x() - TipWidth / 2.0 + 1,
                                  m_host->m_isTipBelow ? height() - 1 : 0, TipWidth - 2, 1),
