@@ -260,17 +260,20 @@ void BookmarkEditingViewController::cancelAction() {
 }
 
 Bookmark::Pointer BookmarkEditingViewController::editedBookmark() const {
-    const QString text = isTextChanged() ? m_textCell->textView->toPlainText() : m_bookmark->text();
+    // It may have moved with its sound since it was opened.
+    const auto inList = bookmarkInList();
+    const auto &latest = inList ? inList : m_bookmark;
+    const QString text = isTextChanged() ? m_textCell->textView->toPlainText() : latest->text();
     const auto bookmark = m_position == m_bookmark->position()
-                              ? Bookmark::bookmarkWithTime(m_bookmark->time(), text, {}, m_bookmark->uid())
-                              : Bookmark::bookmarkWithPosition(m_position, text, {}, m_bookmark->uid());
+                              ? Bookmark::bookmarkWithTime(latest->time(), text, {}, latest->uid())
+                              : Bookmark::bookmarkWithPosition(m_position, text, {}, latest->uid());
     // A picture that stays keeps its file, which may be out of reach just now.
     if (m_newPicture)
         bookmark->setImageData(*m_newPicture);
-    else if (!m_bookmark->imageFileName().isEmpty())
-        bookmark->setImageFileName(m_bookmark->imageFileName());
+    else if (!latest->imageFileName().isEmpty())
+        bookmark->setImageFileName(latest->imageFileName());
     else
-        bookmark->setImageData(m_bookmark->imageData());
+        bookmark->setImageData(latest->imageData());
     return bookmark;
 }
 
@@ -305,6 +308,7 @@ void BookmarkEditingViewController::store(const Bookmark::Pointer &bookmark) {
             m_bookmarks->removeObject(variantOf(old));
     }
     m_bookmark = bookmark;
+    m_position = bookmark->position();
     m_newPicture.reset();
     if (m_textCell)
         m_shownText = m_textCell->textView->toPlainText();

@@ -123,6 +123,16 @@ TEST_F(BookmarkEditingTest, KeepsAPictureThatCannotBeRead) {
     EXPECT_FALSE(bookmarks->bookmarkAtIndex(1)->isImageAvailable());
 }
 
+TEST_F(BookmarkEditingTest, LeavesABookmarkWhereItHasMovedMeanwhile) {
+    open(true);
+    type("2nd");
+    bookmarks->replaceObjectAtIndex(
+        1, variantOf(bookmarks->bookmarkAtIndex(1)->bookmarkByChangingPosition(15)));
+    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    press("Done");
+    EXPECT_EQ(lines(), "0:10 first\n0:15 2nd\n0:20 last");
+}
+
 // How long a memo is may not be known yet.
 TEST_F(BookmarkEditingTest, LeavesATimeThatLiesBeyondTheMemo) {
     open(true, 0);
