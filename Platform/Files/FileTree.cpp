@@ -69,12 +69,15 @@ struct TreeCopy {
         if (!bytes(source, from, target, to))
             return false;
         copyAttributes(from, to);
+        return finish(target, to, status);
+    }
+
+    /// Rights and dates are the source's.
+    bool finish(int target, const QByteArray &to, const struct stat &status) {
         ::fchmod(target, status.st_mode & 07777);
         const timespec times[] = {status.st_atim, status.st_mtim};
         ::futimens(target, times);
-        if (sync && FileWrites::current().sync(target) != 0)
-            return failed(to, true);
-        return true;
+        return !sync || FileWrites::current().sync(target) == 0 || failed(to, true);
     }
 
     bool bytes(int source, const QByteArray &from, int target, const QByteArray &to) {
@@ -122,14 +125,7 @@ struct TreeCopy {
         }
         copyAttributes(from, to);
         const Descriptor target(::open(to.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (target < 0)
-            return failed(to, true);
-        ::fchmod(target, status.st_mode & 07777);
-        const timespec times[] = {status.st_atim, status.st_mtim};
-        ::futimens(target, times);
-        if (sync && FileWrites::current().sync(target) != 0)
-            return failed(to, true);
-        return true;
+        return target < 0 ? failed(to, true) : finish(target, to, status);
     }
 
     bool link(const QByteArray &from, const QByteArray &to, const struct stat &status) {

@@ -111,12 +111,7 @@ void KTUIItemsTextField::addItem(const QVariant &item) {
 }
 
 void KTUIItemsTextField::removeItem(const QVariant &item) {
-    const qsizetype index = m_items.indexOf(item);
-    if (index < 0)
-        return;
-    m_items.remove(index);
-    removeView(index);
-    didChangeItems();
+    removeItemAt(m_items.indexOf(item));
 }
 
 void KTUIItemsTextField::didChangeItems() {
@@ -193,7 +188,10 @@ void KTUIItemsTextField::setSelectedItemView(KTUIItemView *view) {
 }
 
 void KTUIItemsTextField::removeSelectedItem() {
-    const qsizetype index = m_selectedView ? m_views.indexOf(m_selectedView) : -1;
+    removeItemAt(m_selectedView ? m_views.indexOf(m_selectedView) : -1);
+}
+
+void KTUIItemsTextField::removeItemAt(qsizetype index) {
     if (index < 0)
         return;
     m_items.remove(index);

@@ -71,6 +71,7 @@ protected:
 private:
     class Forwarder;
     void addView(qsizetype index);
+    void removeItemAt(qsizetype index);
     void removeView(qsizetype index);
     void didChangeItems();
     void removeAllViews();
