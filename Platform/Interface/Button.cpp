@@ -5,7 +5,6 @@
 #include "Platform/Interface/TextScale.h"
 
 #include <QMenu>
-#include <QPointer>
 
 #include <cmath>
 
@@ -116,14 +115,6 @@ void Button::activate() {
         openMenu();
     else
         sendEvents(PrimaryAction);
-}
-
-void Button::endTracking(const Touch &) {
-    const QPointer self(this);
-    if (isTouchInside())
-        activate();
-    if (self)
-        setHighlighted(false);
 }
 
 QAccessible::Role Button::accessibleRole() const {

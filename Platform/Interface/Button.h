@@ -48,7 +48,6 @@ public:
     QAccessible::Role accessibleRole() const override;
 
 protected:
-    void endTracking(const Touch &touch) override;
     void paintEvent(QPaintEvent *event) override;
     /// Where the ground is drawn.
     virtual QRectF groundRect() const;

@@ -109,6 +109,11 @@ void Control::activate() {
         sendEvents(PrimaryAction);
 }
 
+void Control::endTracking(const Touch &) {
+    if (isTouchInside())
+        activate();
+}
+
 void Control::accessibleValueChanged() {
     if (!QAccessible::isActive())
         return;

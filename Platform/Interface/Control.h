@@ -95,7 +95,8 @@ protected:
     virtual void trackingBegan(const Touch &) {}
     /// Answers whether it goes on; false cancels it.
     virtual bool continueTracking(const Touch &) { return true; }
-    virtual void endTracking(const Touch &) {}
+    /// Activates the control when the press ends inside.
+    virtual void endTracking(const Touch &);
     /// Whether a finger that moves up or down may scroll what is around the control instead.
     virtual bool yieldsToScrolling() const { return true; }
     /// Whether there is something around the control that scrolls.

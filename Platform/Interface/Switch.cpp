@@ -30,11 +30,6 @@ void Switch::activate() {
     sendEvents(ValueChanged | PrimaryAction);
 }
 
-void Switch::endTracking(const Touch &) {
-    if (isTouchInside())
-        activate();
-}
-
 QSize Switch::sizeHint() const {
     return {int(Width) + 8, int(Height) + 8};
 }

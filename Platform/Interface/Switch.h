@@ -15,7 +15,6 @@ public:
     QAccessible::Role accessibleRole() const override { return QAccessible::CheckBox; }
 
 protected:
-    void endTracking(const Touch &touch) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:

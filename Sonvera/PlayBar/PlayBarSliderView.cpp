@@ -11,13 +11,8 @@ constexpr double KeyboardStep = 5;
 class LabelSwitch : public Control {
 public:
     using Control::Control;
-    void activate() override { sendEvents(PrimaryAction); }
 
 protected:
-    void endTracking(const Touch &) override {
-        if (isTouchInside())
-            activate();
-    }
     void paintEvent(QPaintEvent *) override {
         QPainter painter(this);
         const QRectF ground = QRectF(rect()).adjusted(4, 10, -4, -10);

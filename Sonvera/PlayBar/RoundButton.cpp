@@ -32,16 +32,6 @@ QSize RoundButton::sizeHint() const {
     return QSize(m_diameter, m_diameter) + QSize(2 * Margin, 2 * Margin);
 }
 
-void RoundButton::activate() {
-    if (isEnabled())
-        sendEvents(PrimaryAction);
-}
-
-void RoundButton::endTracking(const Touch &) {
-    if (isTouchInside())
-        activate();
-}
-
 void RoundButton::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);

@@ -12,10 +12,8 @@ public:
     /// The name is what a screen reader and the tool tip say.
     void show(const QString &icon, const QString &name, bool isRed);
     QSize sizeHint() const override;
-    void activate() override;
 
 protected:
-    void endTracking(const Touch &touch) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:

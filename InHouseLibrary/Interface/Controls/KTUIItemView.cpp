@@ -34,11 +34,6 @@ QSize KTUIItemView::sizeHint() const {
     return {int(std::ceil(metrics.horizontalAdvance(m_text))) + 2 * Padding, usualHeight()};
 }
 
-void KTUIItemView::endTracking(const Touch &) {
-    if (isTouchInside())
-        activate();
-}
-
 void KTUIItemView::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     const auto ground = isSelected() ? Theme::Color::Accent : Theme::Color::Tint;

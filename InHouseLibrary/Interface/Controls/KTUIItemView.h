@@ -14,7 +14,6 @@ public:
     QSize minimumSizeHint() const override { return {30, sizeHint().height()}; }
 
 protected:
-    void endTracking(const Touch &touch) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:

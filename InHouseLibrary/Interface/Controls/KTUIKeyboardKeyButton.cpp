@@ -33,10 +33,6 @@ public:
     }
 
 protected:
-    void endTracking(const Touch &) override {
-        if (isTouchInside())
-            activate();
-    }
     void paintEvent(QPaintEvent *) override {
         QPainter painter(this);
         drawStretched(painter, rect(), m_image);

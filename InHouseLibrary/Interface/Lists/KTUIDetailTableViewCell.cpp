@@ -102,10 +102,6 @@ public:
     QImage image;
 
 protected:
-    void endTracking(const Touch &) override {
-        if (isTouchInside())
-            activate();
-    }
     void paintEvent(QPaintEvent *) override {
         QPainter painter(this);
         painter.setRenderHint(QPainter::SmoothPixmapTransform);
