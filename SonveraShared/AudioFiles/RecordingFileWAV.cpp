@@ -112,11 +112,11 @@ QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate, const
         }
         markers.append(marker);
     }
-    QHash<quint32, qint32> numbers;
+    QHash<double, qint32> numbers;
     for (const RiffMarker &marker : old)
-        numbers.insert(quint32(marker.framePosition), marker.identifier);
+        numbers.insert(marker.framePosition, marker.identifier);
     unnumbered.removeIf([&](qsizetype index) {
-        const auto number = numbers.constFind(quint32(markers[index].framePosition));
+        const auto number = numbers.constFind(markers[index].framePosition);
         if (number == numbers.cend() || taken.contains(*number))
             return false;
         markers[index].identifier = *number;

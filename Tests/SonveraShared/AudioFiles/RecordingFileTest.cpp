@@ -344,6 +344,9 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     ASSERT_TRUE(riff.setChunk(fourCharCode("SVbl"), {}));
     ASSERT_TRUE(riff.close());
     EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).value(0), "1.5 a 1");
+    // A damaged file may name places before the sound.
+    EXPECT_TRUE(
+        file->saveBookmarks(*BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(-9, "a")})));
 }
 
 TEST_F(RecordingFileTest, AnInterruptedSaveLeavesTheOldOrTheNewBookmarks) {
