@@ -1,5 +1,6 @@
 #include "Platform/Interface/NavigationController.h"
 
+#include "Platform/Interface/TableView.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QApplication>
@@ -9,6 +10,15 @@
 #include <QMouseEvent>
 
 #include <cmath>
+
+namespace {
+// Who came by keyboard sees where it is in the next screen, too.
+bool showsFocus(const QWidget *widget) {
+    const auto *control = dynamic_cast<const Control *>(widget);
+    const auto *table = dynamic_cast<const TableView *>(widget);
+    return (control && control->state() & Control::Focused) || (table && table->showsFocus());
+}
+} // namespace
 
 // Tells the controller when its own widget changes its size, and hears "back" from the keyboard.
 class NavigationController::Frame : public QWidget {
@@ -318,11 +328,12 @@ void NavigationController::settle() {
         if (leaving->isViewLoaded()) {
             QWidget *focused = QApplication::focusWidget();
             const bool hadFocus = focused && leaving->view()->isAncestorOf(focused);
+            const bool wasShown = showsFocus(focused);
             if (hadFocus)
                 focused->clearFocus();
             leaving->view()->hide();
             if (hadFocus && m_shown)
-                m_shown->view()->setFocus(Qt::PopupFocusReason);
+                m_shown->view()->setFocus(wasShown ? Qt::TabFocusReason : Qt::PopupFocusReason);
             if (leaving->parentViewController().get() != this)
                 leaving->view()->setParent(nullptr);
         }

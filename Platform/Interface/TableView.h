@@ -69,6 +69,8 @@ public:
     virtual void didEndEditingRow(TableView *, const IndexPath &) {}
     /// What holding the row, the right button and the menu key open. "Delete" is added where the row has it.
     virtual void fillContextMenu(TableView *, const IndexPath &, QMenu &) {}
+    /// The key F2 asks for another name.
+    virtual void renameRow(TableView *, const IndexPath &) {}
     virtual void didScroll(TableView *) {}
     /// The mouse pulls at a row, and may carry something away from it.
     virtual void didPullRow(TableView *, const IndexPath &) {}
@@ -157,6 +159,8 @@ public:
     IndexPath indexPathForSelectedRow() const;
     IndexPaths indexPathsForSelectedRows() const;
 
+    /// Whether it has the keyboard, and shows at which row.
+    bool showsFocus() const { return m_showsCurrent && hasFocus(); }
     bool isEditing() const { return m_isEditing; }
     void setEditing(bool isEditing, bool animated = false);
     /// Closes a row that was swiped open.

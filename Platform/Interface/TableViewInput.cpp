@@ -253,6 +253,10 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         if (hasFocus() && canDelete(m_current))
             commit(EditingStyle::Delete, m_current);
         return;
+    case Qt::Key_F2:
+        if (const auto delegate = m_delegate.lock(); delegate && contains(m_current))
+            delegate->renameRow(this, m_current);
+        return;
     case Qt::Key_A:
         if (!event->matches(QKeySequence::SelectAll) || !isSelectingSeveral())
             break;

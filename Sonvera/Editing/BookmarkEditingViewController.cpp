@@ -242,14 +242,22 @@ void BookmarkEditingViewController::setEditing(bool isEditing, bool animated) {
     navigationItem()->setHidesBackButton(isEditing);
     m_slider->setMovable(isEditing);
     tableView()->reloadData();
-    if (isEditing)
+    if (isEditing) {
+        if (m_hasAppeared && !m_textCell->textView->hasFocus())
+            focusText();
         return;
+    }
     m_bookmarkBeforeBackground = nullptr;
     if (m_textCell->textView->hasFocus())
         tableView()->setFocus(Qt::OtherFocusReason);
     saveChanges();
     if (isAlone())
         disappear();
+}
+
+void BookmarkEditingViewController::focusText() {
+    m_textCell->textView->setFocus(Qt::OtherFocusReason);
+    m_textCell->textView->moveCursor(QTextCursor::End);
 }
 
 void BookmarkEditingViewController::cancelAction() {
@@ -325,10 +333,8 @@ void BookmarkEditingViewController::deleteAction() {
 
 void BookmarkEditingViewController::viewDidAppear(bool animated) {
     KTUITableViewOrientable::viewDidAppear(animated);
-    if (!std::exchange(m_hasAppeared, true) && isEditing()) {
-        m_textCell->textView->setFocus(Qt::OtherFocusReason);
-        m_textCell->textView->moveCursor(QTextCursor::End);
-    }
+    if (!std::exchange(m_hasAppeared, true) && isEditing())
+        focusText();
     m_backgroundObservation = NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::didEnterBackground, [this](const Notification &) { applicationDidEnterBackground(); });
 }

@@ -25,6 +25,7 @@ public:
     void setEditing(bool isEditing, bool animated = false) override;
     /// As the screen shows it.
     Bookmark::Pointer editedBookmark() const;
+    void focusText();
     void cancelAction();
     void deleteAction();
     /// JPEG data; none takes the picture away.

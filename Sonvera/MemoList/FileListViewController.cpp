@@ -8,6 +8,7 @@
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/MemoCopy.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
@@ -316,6 +317,14 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
     if (recording->hasDictionaryForPasteboard())
         menu.addAction(Icon::icon(QStringLiteral("files")), localizedText(QStringLiteral("CopyButtonTitle")),
             [recording] { MemoCopy::toClipboard(recording); });
+}
+
+void FileListViewController::renameRow(TableView *, const IndexPath &path) {
+    const auto recording = objectForRow<Recording>(path);
+    const bool isBeingRecorded = recording == m_coordinator->recording() &&
+                                 m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    if (recording && !isSelecting() && !isBeingRecorded)
+        presentTitleSheet(sharedFrom(this), recording);
 }
 
 // Adding

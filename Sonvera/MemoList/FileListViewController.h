@@ -28,6 +28,7 @@ public:
     void didSelectRow(TableView *table, const IndexPath &path) override;
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
     void fillContextMenu(TableView *table, const IndexPath &path, QMenu &menu) override;
+    void renameRow(TableView *table, const IndexPath &path) override;
     void didPullRow(TableView *table, const IndexPath &path) override;
     bool canDrop(TableView *table, const QMimeData *data) override;
     void drop(TableView *table, const QMimeData *data, const IndexPath &path) override;

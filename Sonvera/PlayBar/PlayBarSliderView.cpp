@@ -88,7 +88,7 @@ void PlayBarSliderView::showLabels() {
 void PlayBarSliderView::placeSwitch() {
     m_switch->setVisible(labelConfigurations().size() > 1);
     const QRectF label = labelRect(trailingLabel());
-    m_switch->setGeometry(QRectF(label.left() - 8, 0, label.width() + 16, height()).toRect());
+    m_switch->setGeometry(QRectF(label.left() - 8, 0, label.width() + 16, height()).toRect() & rect());
     m_switch->setAccessibleName(localizedText(m_showsLength ? "PlayBar-Length" : "PlayBar-Remaining"));
 }
 

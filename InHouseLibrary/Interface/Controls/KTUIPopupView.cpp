@@ -275,6 +275,16 @@ void KTUIPopupView::setDismissOnTouchOutside(bool dismisses) {
         qApp->installEventFilter(this);
     else
         qApp->removeEventFilter(this);
+    if (dismisses)
+        connect(qApp, &QApplication::focusChanged, this, &KTUIPopupView::focusMoved);
+    else
+        disconnect(qApp, &QApplication::focusChanged, this, &KTUIPopupView::focusMoved);
+}
+
+// The keyboard's way of touching something outside.
+void KTUIPopupView::focusMoved(QWidget *before, QWidget *now) {
+    if (isVisible() && before && now && isAncestorOf(before) && now != this && !isAncestorOf(now))
+        animatePopupVisible(false);
 }
 
 bool KTUIPopupView::eventFilter(QObject *watched, QEvent *event) {

@@ -78,6 +78,7 @@ private:
     Direction determinePointingDirection() const;
     QSizeF pointerSize() const;
     void layOut();
+    void focusMoved(QWidget *before, QWidget *now);
     void dismiss();
 
     QPointer<QWidget> m_content, m_target;

@@ -87,6 +87,7 @@ TEST_F(BookmarkEditingTest, DeletesForGood) {
 TEST_F(BookmarkEditingTest, SavesInTheBackgroundAndWhenItLeaves) {
     open(false);
     press("Edit");
+    EXPECT_TRUE(find<TextView>()->hasFocus()) << "typing goes into the text";
     type("2nd");
     NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
     EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");

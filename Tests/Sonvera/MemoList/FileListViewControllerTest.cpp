@@ -253,6 +253,18 @@ TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     EXPECT_EQ(coordinator->recording(), memo);
 }
 
+TEST_F(FileListViewControllerTest, F2RenamesAMemo) {
+    const auto memo = recorded(u"Memo"_qs);
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(screen->tableView(), Qt::Key_F2);
+    settle();
+    QTest::keyClicks(QApplication::focusWidget(), "Talk");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    EXPECT_EQ(memo->title(), u"MemoTalk");
+    EXPECT_TRUE(screen->tableView()->hasFocus());
+}
+
 TEST_F(FileListViewControllerTest, OthersGetACopy) {
     const auto memo = recorded(u"Memo"_qs);
     QMenu menu;

@@ -135,6 +135,13 @@ TEST_F(PopupTest, TheMenuKeyOpensItToStay) {
     QTest::mouseClick(window.get(), Qt::LeftButton, {}, {5, 5});
     settle();
     EXPECT_TRUE(held->isPopupHidden());
+    open();
+    auto *other = new Button("Other");
+    show(other);
+    other->setFocus(Qt::TabFocusReason);
+    settle();
+    EXPECT_TRUE(held->isPopupHidden());
+    EXPECT_TRUE(other->hasFocus());
     EXPECT_EQ(pressed, (QStringList{"15"}));
 }
 
