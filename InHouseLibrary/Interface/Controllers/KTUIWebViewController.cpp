@@ -1,11 +1,14 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/ScrollIndicator.h"
 
 #include <QDesktopServices>
 #include <QFile>
 #include <QFileInfo>
+#include <QKeyEvent>
+#include <QPainter>
 #include <QScroller>
 #include <QTextBrowser>
 
@@ -27,6 +30,9 @@ std::function<bool(const Url &)> &opener() {
 } // namespace
 
 class KTUIWebViewController::Page : public QTextBrowser {
+    /// So far inside the edge, a ring shows who has the keyboard.
+    static constexpr int RingPlace = 6;
+
 public:
     Page() {
         setFrameShape(QFrame::NoFrame);
@@ -83,8 +89,34 @@ protected:
     }
     void resizeEvent(QResizeEvent *event) override {
         const int side = std::max(Margin, (width() - Theme::ReadableWidth) / 2);
-        setViewportMargins(side, Margin, side, 0);
+        setViewportMargins(side, Margin, side, RingPlace);
         QTextBrowser::resizeEvent(event);
+    }
+    bool event(QEvent *event) override {
+        const bool result = QTextBrowser::event(event);
+        if (event->type() == QEvent::Paint && m_showsFocus && hasFocus()) {
+            QPainter painter(this);
+            constexpr int Place = RingPlace;
+            drawFocusRing(painter, QRectF(rect()).adjusted(Place, Place, -Place, -Place), Place);
+        }
+        return result;
+    }
+    void focusInEvent(QFocusEvent *event) override {
+        QTextBrowser::focusInEvent(event);
+        if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
+            m_showsFocus = event->reason() != Qt::MouseFocusReason;
+        update();
+    }
+    void focusOutEvent(QFocusEvent *event) override {
+        QTextBrowser::focusOutEvent(event);
+        update();
+    }
+    void keyPressEvent(QKeyEvent *event) override {
+        // From the first page, the way back leads out.
+        if (event->matches(QKeySequence::Back) && !isBackwardAvailable())
+            event->ignore();
+        else
+            QTextBrowser::keyPressEvent(event);
     }
     void changeEvent(QEvent *event) override {
         QTextBrowser::changeEvent(event);
@@ -108,7 +140,7 @@ private:
 
     QString m_folder;
     QUrl m_base;
-    bool m_hasOldColors = false;
+    bool m_hasOldColors = false, m_showsFocus = false;
 };
 
 void KTUIWebViewController::setOpener(std::function<bool(const Url &)> newOpener) {

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 
+#include "Platform/Interface/NavigationController.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QFile>
@@ -55,6 +56,21 @@ TEST_F(WebViewTest, PagesLinkToEachOther) {
     EXPECT_EQ(text(), "second");
     follow("../index.html");
     EXPECT_EQ(text(), "start two");
+}
+
+TEST_F(WebViewTest, TheKeyForBackLeavesTheFirstPage) {
+    const auto stack = make<NavigationController>(make<ViewController>());
+    window->setRootViewController(stack);
+    stack->push(screen, false);
+    settle();
+    follow("more/two.html");
+    QTest::keyClick(browser(), Qt::Key_Left, Qt::AltModifier);
+    settle();
+    EXPECT_EQ(text(), "start two");
+    EXPECT_EQ(stack->topViewController(), screen);
+    QTest::keyClick(browser(), Qt::Key_Left, Qt::AltModifier);
+    settle();
+    EXPECT_NE(stack->topViewController(), screen);
 }
 
 TEST_F(WebViewTest, PagesSeeTheirOwnFolderOnly) {
