@@ -134,6 +134,15 @@ void RecordingControls::setCompact(bool isCompact) {
     }
 }
 
+bool RecordingControls::fitBar(int width) const {
+    // The format counts even when it can't be chosen: nothing moves when a take begins.
+    const int all = m_mode->sizeHint().width() - 8 + Gap + IconSize + 8 + LeastName + Gap / 2 +
+                    m_format->sizeHint().width() + Gap + m_gainName->textWidth() + 12 + LeastGain;
+    // It begins where the content above does, and may go on to the window's edge.
+    const int left = std::max(Theme::OuterMargin, (width - Theme::ReadableWidth) / 2);
+    return all <= width - Theme::OuterMargin - left;
+}
+
 QSize RecordingControls::sizeHint() const {
     return {Theme::ReadableWidth,
         m_isCompact ? ModeRowHeight + (canChooseFormat() ? 3 : 2) * Theme::rowHeight() : BarHeight};
@@ -162,23 +171,27 @@ void RecordingControls::layOut() {
 }
 
 void RecordingControls::layOutCard() {
-    const int row = Theme::rowHeight(), left = Theme::CardMargin, values = left + NameWidth + 12;
-    const int right = width() - Theme::CardMargin;
+    const int row = Theme::rowHeight(), left = Theme::CardMargin, right = width() - Theme::CardMargin;
+    // Enlarged names need more, but not at the cost of the values.
+    const int longest =
+        std::max({m_microphoneName->textWidth(), m_formatName->textWidth(), m_gainName->textWidth()});
+    const int names = std::max(NameWidth, std::min(longest, (right - left) * 2 / 5));
+    const int values = left + names + 12;
     m_format->setVisible(canChooseFormat());
     for (QWidget *widget : std::initializer_list<QWidget *>{m_microphone, m_gainName, m_gain})
         widget->show();
     // Controls have some room around what they draw.
     place(m_mode, left - 4, (ModeRowHeight - Theme::TouchSize) / 2, right - left + 8, Theme::TouchSize);
     int top = ModeRowHeight;
-    place(m_microphoneName, left, top, NameWidth, row);
+    place(m_microphoneName, left, top, names, row);
     place(m_microphone, values, top, right - values, row);
     top += row;
     if (canChooseFormat()) {
-        place(m_formatName, left, top, NameWidth + 12, row);
+        place(m_formatName, left, top, names + 12, row);
         place(m_format, values - 4, top, std::min(m_format->sizeHint().width(), right - values), row);
         top += row;
     }
-    place(m_gainName, left, top, NameWidth + 12, row);
+    place(m_gainName, left, top, names + 12, row);
     place(m_gain, values - 5, top, right - values + 10, row);
 }
 

@@ -14,7 +14,10 @@ public:
     RecordingControls(const RecordingAudioManager::Pointer &coordinator,
         const std::shared_ptr<TakeStarter> &starter, QWidget *parent = nullptr);
 
+    /// A card, or else a bar.
     void setCompact(bool isCompact);
+    /// Whether a bar of that width has room for all of them.
+    bool fitBar(int width) const;
     QSize sizeHint() const override;
     /// With everything that there can be to choose.
     int fullHeight() const;

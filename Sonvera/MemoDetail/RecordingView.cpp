@@ -98,7 +98,8 @@ void RecordingView::resizeEvent(QResizeEvent *) {
 
 void RecordingView::layOut() {
     // Beside the list, there may be no more room than on a phone.
-    const bool isNarrow = width() < Theme::CompactWidth, isCompact = isNarrow && height() >= LeastForCard;
+    const bool isNarrow = width() < Theme::CompactWidth;
+    const bool isCompact = (isNarrow || !m_controls->fitBar(width())) && height() >= LeastForCard;
     const Measures measures = isNarrow ? Phone : Desktop;
     m_controls->setCompact(isCompact);
     const int controls = m_controls->sizeHint().height();

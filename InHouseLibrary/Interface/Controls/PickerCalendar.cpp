@@ -6,24 +6,32 @@
 #include "Platform/Interface/Theme.h"
 
 #include <QEvent>
+#include <QHeaderView>
+#include <QTableView>
 #include <QTextCharFormat>
 #include <QToolButton>
 
 using Theme::Color;
 
 namespace {
-constexpr double MostTextSize = 17;
+constexpr double MostTextSize = 17, MostDaySize = 24;
+constexpr int Height = 276, Rows = 8, DaySize = 32;
+
+/// How much more room each day has for enlarged texts.
+double extraSize() {
+    return 8 * std::max(0.0, Theme::textScale() - 1);
 }
+} // namespace
 
 PickerCalendar::PickerCalendar() {
     setVerticalHeaderFormat(NoVerticalHeader);
     setHorizontalHeaderFormat(ShortDayNames);
     setFirstDayOfWeek(locale().firstDayOfWeek());
-    setFixedHeight(276);
     dress();
 }
 
 void PickerCalendar::dress() {
+    setFixedHeight(Height + int(Rows * extraSize()));
     // Seven names of days stand side by side even on a phone.
     setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
     // The bar would have the colours of what is selected, and the days a square behind the chosen one.
@@ -33,7 +41,9 @@ void PickerCalendar::dress() {
         palette.setColor(QPalette::HighlightedText, Theme::color(Color::Label));
         bar->setPalette(palette);
     }
-    if (auto *days = findChild<QWidget *>(QStringLiteral("qt_calendar_calendarview"))) {
+    if (auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"))) {
+        // Else it follows the font, and the week is wider than a phone.
+        days->horizontalHeader()->setMinimumSectionSize(1);
         QPalette palette = days->palette();
         palette.setColor(QPalette::Highlight, Qt::transparent);
         days->setPalette(palette);
@@ -68,14 +78,23 @@ void PickerCalendar::changeEvent(QEvent *event) {
 void PickerCalendar::paintCell(QPainter *painter, const QRect &rect, QDate date) const {
     const bool isChosen = date == selectedDate();
     const bool isPossible = date >= minimumDate() && date <= maximumDate() && date.month() == monthShown();
-    QRectF ground({}, QSizeF(32, 32));
+    const double size = DaySize + extraSize();
+    QRectF ground({}, QSizeF(size, size));
     ground.moveCenter(QRectF(rect).center());
+    const auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"));
+    if (isChosen && days->hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
+        // The ring has no room around the day.
+        ground.adjust(4, 4, -4, -4);
+        drawFocusRing(*painter, ground, ground.width() / 2);
+    }
     if (isChosen)
-        fillRounded(*painter, ground, 16, Theme::color(Color::Accent));
+        fillRounded(*painter, ground, ground.width() / 2, Theme::color(Color::Accent));
     const Color color = isChosen                       ? Color::OnAccent
                         : !isPossible                  ? Color::TertiaryLabel
                         : date == QDate::currentDate() ? Color::Accent
                                                        : Color::Label;
     drawText(*painter, rect, locale().toString(date.day()),
-        Theme::font(15, isChosen ? QFont::DemiBold : QFont::Normal), Theme::color(color), Qt::AlignCenter);
+        Theme::font(
+            std::min(15.0, MostDaySize / Theme::textScale()), isChosen ? QFont::DemiBold : QFont::Normal),
+        Theme::color(color), Qt::AlignCenter);
 }
