@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 
 SkipButton::SkipButton(Direction direction, QWidget *parent)
@@ -25,8 +26,8 @@ void SkipButton::setSeconds(double seconds) {
 void SkipButton::paintEvent(QPaintEvent *event) {
     Button::paintEvent(event);
     QPainter painter(this);
-    // The arrow's circle lies a little below the icon's middle.
+    // The arrow's circle lies a little below the icon's middle, and has no room for larger digits.
     drawText(painter, QRectF(rect()).translated(0, 1), NumberText::decimal(m_seconds, 0, 0),
-        Theme::font(9.5, QFont::Bold),
+        Theme::font(9.5 / Theme::textScale(), QFont::Bold),
         Theme::color(isEnabled() ? Theme::Color::Label : Theme::Color::TertiaryLabel), Qt::AlignCenter);
 }

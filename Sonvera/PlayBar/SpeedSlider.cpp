@@ -3,12 +3,15 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/TextScale.h"
 
 #include <cmath>
 
 namespace {
 constexpr double Slowest = 0.5, Fastest = 3, Step = 0.1;
 constexpr int LabelHeight = 12;
+// Larger ones would reach the thumb.
+constexpr double UsualLabelSize = 12, LargestLabelSize = 18;
 constexpr double Marks[] = {1, 1.5, 2};
 } // namespace
 
@@ -36,7 +39,7 @@ void SpeedSlider::paintEvent(QPaintEvent *event) {
     const QRectF bounds(rect()), track = currentTrackRect();
     const QColor color =
         Theme::color(isEnabled() ? Theme::Color::SecondaryLabel : Theme::Color::TertiaryLabel);
-    const QFont font = Theme::font(Theme::TextStyle::Caption);
+    const QFont font = Theme::font(std::min(UsualLabelSize, LargestLabelSize / Theme::textScale()));
     for (const double speed : {Slowest, Marks[0], Marks[1], Marks[2], Fastest}) {
         const QString text = NumberText::decimal(speed, 0, 1);
         const double width = QFontMetricsF(font).horizontalAdvance(text) + 1;

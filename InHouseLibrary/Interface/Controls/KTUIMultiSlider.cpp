@@ -247,7 +247,8 @@ void KTUIMultiSlider::paintEvent(QPaintEvent *) {
             Qt::AlignRight | Qt::AlignVCenter);
     }
     for (int index = 0; index < std::min<int>(sliderCount(), int(m_labelTexts.size())); ++index)
-        drawText(painter, sliderLabelRect(index), m_labelTexts[index], m_font,
+        drawText(painter, sliderLabelRect(index), m_labelTexts[index],
+            fittingFont(m_font, m_labelTexts[index], sliderLabelRect(index).width()),
             Theme::color(Theme::Color::SecondaryLabel), Qt::AlignCenter);
 }
 

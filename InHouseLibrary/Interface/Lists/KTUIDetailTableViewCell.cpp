@@ -556,12 +556,15 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
     m_nameRect = place({content.left(), content.top(), column, content.height()});
     int left = content.left() + (column > 0 ? column + ColumnGap : 0), right = content.right() + 1;
 
-    if (m_middleImage && !m_middleImage->image.isNull()) {
-        const int height = std::max(content.height() - 10, 0), width = height * 3 / 2;
-        const int imageLeft = m_isImageAtEnd ? right - width : left;
-        m_middleImage->setGeometry(place({imageLeft, content.top() + 5, width, height})
+    const int imageHeight = std::max(content.height() - 10, 0), imageWidth = imageHeight * 3 / 2;
+    const bool hasImage = m_middleImage && !m_middleImage->image.isNull();
+    const auto placeImage = [&](int imageLeft) {
+        m_middleImage->setGeometry(place({imageLeft, content.top() + 5, imageWidth, imageHeight})
                                        .adjusted(-RingMargin, -RingMargin, RingMargin, RingMargin));
-        (m_isImageAtEnd ? right : left) += (m_isImageAtEnd ? -1 : 1) * (width + ColumnGap);
+    };
+    if (hasImage) {
+        placeImage(m_isImageAtEnd ? right - imageWidth : left);
+        (m_isImageAtEnd ? right : left) += (m_isImageAtEnd ? -1 : 1) * (imageWidth + ColumnGap);
     }
     QRect value(left, content.top(), std::max(right - left, 0), content.height());
     // Enlarged texts that are too long to stand side by side stand one below the other where there is room.
@@ -571,6 +574,11 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
                            (column < nameWidth || value.width() < valueWidth) &&
                            content.height() >= nameHeight + valueHeight;
     if (isStacked) {
+        // Both begin at the start, so a picture between them goes to the end.
+        if (hasImage && !m_isImageAtEnd) {
+            placeImage(right - imageWidth);
+            right -= imageWidth + ColumnGap;
+        }
         const int start = content.left(), width = std::max(right - start, 0);
         const int top = content.top() + int(content.height() - nameHeight - valueHeight) / 2;
         m_nameRect = place({start, top, width, int(nameHeight)});

@@ -6,8 +6,10 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TakeStarter.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -108,6 +110,21 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
     expectSound(*memo, {{440, 4}});
     EXPECT_TRUE(list->containsObject(variantOf(memo)));
     EXPECT_EQ(alert(), QStringList());
+}
+
+TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
+    Theme::setTextScale(2);
+    detail = make<DetailViewController>(coordinator);
+    hands.window->setRootViewController(make<NavigationController>(detail));
+    for (const QSize &size : {QSize(1200, 800), QSize(820, 800), QSize(390, 844)}) {
+        hands.window->resize(size);
+        const auto memo = openNewMemo();
+        settle();
+        for (const QString &name :
+            {u"Start"_qs, u"Gain"_qs, u"Quality, "_qs + textForSampleRate(memo->sampleRate())})
+            EXPECT_NE(control(name), nullptr) << size.width() << ' ' << qPrintable(name);
+    }
+    Theme::setTextScale(1);
 }
 
 TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {

@@ -1,12 +1,17 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Controls/KTUIButton.h"
 #include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
+#include "InHouseLibrary/Interface/Controls/KTUIDatePicker.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUIToolbarWithOverlay.h"
 #include "InHouseLibrary/Interface/Controls/KTUITripleView.h"
+#include "Platform/Interface/TextScale.h"
 
 #include "Tests/Support/InterfaceTest.h"
+
+#include <QScrollBar>
+#include <QTableView>
 
 #include <thread>
 
@@ -114,6 +119,16 @@ TEST_F(SmallViewsTest, BarsStandAboveAndBelow) {
     EXPECT_EQ(bar->toolbar()->y(), 31);
     bar->setOverlayHidden(true);
     EXPECT_EQ(bar->sizeHint().height(), low);
+}
+
+TEST_F(SmallViewsTest, LargeTextsLeaveTheWholeWeekInSight) {
+    Theme::setTextScale(2);
+    auto *picker = new KTUIDatePicker;
+    picker->resize(326, 400);
+    show(picker);
+    auto *days = picker->findChild<QTableView *>("qt_calendar_calendarview");
+    EXPECT_EQ(days->horizontalScrollBar()->maximum(), 0);
+    Theme::setTextScale(1);
 }
 
 } // namespace

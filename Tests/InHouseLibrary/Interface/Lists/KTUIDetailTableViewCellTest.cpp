@@ -265,6 +265,13 @@ TEST_F(DetailCellTest, NothingOfLargeTextsIsCutOff) {
     EXPECT_GT(field->font().pixelSize(), 24);
     EXPECT_GT(field->y(), 20) << "Below the name";
     EXPECT_LE(field->geometry().bottom(), cell->height());
+
+    QImage picture(30, 20, QImage::Format_RGB32);
+    cell->setMiddleImage(picture);
+    const auto parts = cell->findChildren<QWidget *>(Qt::FindDirectChildrenOnly);
+    EXPECT_TRUE(std::ranges::none_of(parts, [&](const QWidget *part) {
+        return part != field && part->isVisible() && part->geometry().intersects(field->geometry());
+    }));
     Theme::setTextScale(1);
 }
 
