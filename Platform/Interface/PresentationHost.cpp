@@ -312,7 +312,8 @@ bool PresentationHost::event(QEvent *event) {
     if (event->type() == QEvent::PaletteChange)
         m_corners->update();
     // The window's shortcuts belong to the screens beneath.
-    if (event->type() == QEvent::ShortcutOverride)
+    if (event->type() == QEvent::ShortcutOverride &&
+        static_cast<QKeyEvent *>(event)->keyCombination() != Window::QuitKeys)
         event->accept();
     return QWidget::event(event);
 }

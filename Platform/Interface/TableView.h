@@ -71,6 +71,8 @@ public:
     virtual void fillContextMenu(TableView *, const IndexPath &, QMenu &) {}
     /// The key F2 asks for another name.
     virtual void renameRow(TableView *, const IndexPath &) {}
+    /// The usual keys ask for a copy of the current row.
+    virtual void copyRow(TableView *, const IndexPath &) {}
     virtual void didScroll(TableView *) {}
     /// The mouse pulls at a row, and may carry something away from it.
     virtual void didPullRow(TableView *, const IndexPath &) {}

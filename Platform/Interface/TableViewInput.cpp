@@ -250,8 +250,9 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         return;
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
-        if (hasFocus() && canDelete(m_current))
-            commit(EditingStyle::Delete, m_current);
+        if (!hasFocus() || !canDelete(m_current))
+            break;
+        commit(EditingStyle::Delete, m_current);
         return;
     case Qt::Key_F2:
         if (const auto delegate = m_delegate.lock(); delegate && contains(m_current))
@@ -265,6 +266,13 @@ void TableView::keyPressEvent(QKeyEvent *event) {
                 choose(path);
         }
         return;
+    case Qt::Key_C: {
+        const auto delegate = m_delegate.lock();
+        if (!event->matches(QKeySequence::Copy) || !delegate || !contains(m_current))
+            break;
+        delegate->copyRow(this, m_current);
+        return;
+    }
     case Qt::Key_V: {
         const auto delegate = m_delegate.lock();
         const auto *data = QGuiApplication::clipboard()->mimeData();

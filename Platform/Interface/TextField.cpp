@@ -42,6 +42,7 @@ TextField::TextField(QWidget *parent)
     clear->setIconSize(16);
     clear->setContentColor(Theme::Color::SecondaryLabel);
     clear->setFocusPolicy(Qt::NoFocus);
+    clear->setCursor(Qt::ArrowCursor);
     clear->addHandler(Control::PrimaryAction, [this] { clearByButton(); });
     clear->hide();
     m_clear.view = clear;

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QPainter>
+#include <QShortcut>
 
 namespace {
 // The window that was active last comes last.
@@ -21,12 +22,21 @@ Window::Window(QWidget *parent)
     : QWidget(parent, Qt::Window) {
     Accessibility::install();
     windows().prepend(this);
+    new QShortcut(QuitKeys, this, qApp, &QApplication::closeAllWindows);
+    new QShortcut(Qt::CTRL | Qt::Key_W, this, this, &QWidget::close);
 }
 
 Window::~Window() {
     windows().removeOne(this);
     endPresentations();
     setRootViewController(nullptr);
+}
+
+void Window::bringToFront() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
 }
 
 Window *Window::keyWindow() {

@@ -6,9 +6,12 @@ class PresentationHost;
 
 /// A window of the desktop: a root view controller, and what is presented above it.
 ///
-/// Closing it ends every presentation in it first. Main thread only.
+/// Closing it ends every presentation in it first. Ctrl+Q closes all windows, whatever is presented; Ctrl+W
+/// closes this one. Main thread only.
 class Window : public QWidget {
 public:
+    static constexpr QKeyCombination QuitKeys = Qt::CTRL | Qt::Key_Q;
+
     explicit Window(QWidget *parent = nullptr);
     ~Window() override;
 
@@ -16,6 +19,9 @@ public:
     const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
     /// The controller that lies above all others.
     std::shared_ptr<ViewController> topViewController() const;
+
+    /// Before all other programs' windows, also when it was minimised.
+    void bringToFront();
 
     /// The active one, else the one that was active last; null when there is none.
     static Window *keyWindow();

@@ -133,7 +133,7 @@ private:
     QString status() const { return m_playing && m_playing->isRunning ? u"Playing"_qs : u"Paused"_qs; }
 
     QVariantMap rootProperties() const {
-        return {{u"CanQuit"_qs, false}, {u"CanRaise"_qs, false}, {u"HasTrackList"_qs, false},
+        return {{u"CanQuit"_qs, false}, {u"CanRaise"_qs, true}, {u"HasTrackList"_qs, false},
             {u"Identity"_qs, Identity::name}, {u"DesktopEntry"_qs, Identity::bundleIdentifier},
             {u"SupportedUriSchemes"_qs, QStringList()}, {u"SupportedMimeTypes"_qs, QStringList()}};
     }
@@ -173,6 +173,8 @@ private:
             seek(m_target.position() + double(arguments.value(0).toLongLong()) / 1e6);
         else if (command == u"SetPosition")
             setPosition(arguments.value(0).value<QDBusObjectPath>(), arguments.value(1).toLongLong());
+        else if (command == u"Raise")
+            m_target.raise();
         else
             return false;
         return true;

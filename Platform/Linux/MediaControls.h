@@ -38,6 +38,8 @@ public:
         virtual void setRate(double rate) = 0;
         virtual void setPosition(double seconds) = 0;
         virtual double position() const = 0;
+        /// Brings the player's window to the front.
+        virtual void raise() = 0;
     };
 
     /// The target must outlive this.

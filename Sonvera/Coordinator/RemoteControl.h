@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/MediaControls.h"
 #include "Sonvera/Coordinator/LockScreenPicture.h"
@@ -46,6 +47,10 @@ public:
     }
     void setPosition(double seconds) override { m_manager.setPosition(seconds); }
     double position() const override { return m_manager.position(); }
+    void raise() override {
+        if (auto *window = Window::keyWindow())
+            window->bringToFront();
+    }
 
 private:
     bool isPlaying() const { return m_manager.mode() == PlayingMode; }

@@ -5,6 +5,7 @@
 #include "Sonvera/Launch/ColumnsViewController.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
+#include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -79,6 +80,13 @@ void RootViewControllerManager::showMemoList() {
     m_listNavigation->popToRoot();
 }
 
+void RootViewControllerManager::beginSearch() {
+    showMemoList();
+    auto *field = m_memos->searchController()->searchBar()->searchTextField();
+    field->beginEditing();
+    field->selectAll();
+}
+
 void RootViewControllerManager::memosDidLoad() {
     m_areMemosLoaded = true;
     m_memos->view()->show();
@@ -119,6 +127,8 @@ void RootViewControllerManager::presentRecordingAndStartRecording(
 }
 
 void RootViewControllerManager::dismissPresentedRecording() {
+    // What has the keyboard in the detail or the play bar may go or rest without a memo.
+    m_memos->focusList();
     m_detail->setRecording(nullptr);
     m_coordinator->setRecording(nullptr);
     showMemoList();

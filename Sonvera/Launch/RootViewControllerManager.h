@@ -19,6 +19,8 @@ public:
     const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
     const std::shared_ptr<DetailViewController> &detailViewController() const { return m_detail; }
     void showMemoList();
+    /// The keyboard goes to the list's search.
+    void beginSearch();
     /// Until this is called, a new recording waits: its memo needs a place among the others.
     void memosDidLoad();
 

@@ -21,6 +21,7 @@
 #include "Sonvera/Launch/SetupManager.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/FinishedRecording.h"
+#include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/Model/MemoFileLock.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -29,8 +30,10 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QDir>
+#include <QDropEvent>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QShortcut>
 
 namespace {
 /// Seconds after the launch: first the user gets the processor.
@@ -42,12 +45,46 @@ constexpr qint64 ScreenStaysOn = 2;
 /// What the desktop may put above a window, at most.
 constexpr int TitleBarHeight = 40;
 
-const QString windowSizeKey = u"WindowSize"_qs;
+const QString windowGeometryKey = u"WindowGeometry"_qs;
 
 bool isAddress(const QString &argument) {
     static const QRegularExpression scheme(u"^[a-zA-Z][a-zA-Z0-9+.-]*:/"_qs);
     return scheme.match(argument).hasMatch();
 }
+
+/// Takes sound that is dropped anywhere in the window, unless a sheet lies above.
+class DropTarget : public QObject {
+public:
+    DropTarget(Window *window, RecordingList::Pointer list)
+        : QObject(window)
+        , m_window(window)
+        , m_list(std::move(list)) {
+        window->setAcceptDrops(true);
+        window->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::DragEnter && event->type() != QEvent::Drop)
+            return false;
+        auto *drop = static_cast<QDropEvent *>(event);
+        const bool isCovered = m_window->topViewController() != m_window->rootViewController();
+        if (isCovered || drop->source() || !MemoImport::canImport(drop->mimeData())) {
+            drop->ignore();
+            return true;
+        }
+        // What is dropped stays where it came from.
+        drop->setDropAction(Qt::CopyAction);
+        drop->accept();
+        if (event->type() == QEvent::Drop)
+            MemoImport::importData(m_list, drop->mimeData());
+        return true;
+    }
+
+private:
+    Window *m_window;
+    RecordingList::Pointer m_list;
+};
 } // namespace
 
 void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
@@ -201,8 +238,7 @@ void SonveraAppDelegate::didEnterBackground() {
 }
 
 void SonveraAppDelegate::willTerminate() {
-    const QSize size = m_window->normalGeometry().size();
-    UserDefaults::standardUserDefaults().set(windowSizeKey, QVariantList{size.width(), size.height()});
+    UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
     // Whoever still has a memo's file can't keep the program from ending.
     MemoFileLock::limitWaits();
     m_list->closeDatabase();
@@ -214,20 +250,24 @@ void SonveraAppDelegate::willTerminate() {
 void SonveraAppDelegate::makeWindow() {
     m_window = std::make_unique<Window>();
     m_window->setWindowTitle(Identity::name);
-    const QVariantList size = UserDefaults::standardUserDefaults().array(windowSizeKey);
     m_window->setMinimumSize(320, 480);
     // The play bar would lie below a small screen.
     const QSize room = m_window->screen()->availableSize() - QSize(0, TitleBarHeight);
-    m_window->resize(QSize(size.value(0, 1200).toInt(), size.value(1, 800).toInt()).boundedTo(room));
+    m_window->resize(QSize(1200, 800).boundedTo(room));
+    m_window->restoreGeometry(UserDefaults::standardUserDefaults().data(windowGeometryKey));
+    addShortcuts();
+    new DropTarget(m_window.get(), m_list);
     m_window->setRootViewController(m_screens->rootViewController());
     m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }
 
-void SonveraAppDelegate::bringWindowToFront() {
-    m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
-    m_window->show();
-    m_window->raise();
-    m_window->activateWindow();
+void SonveraAppDelegate::addShortcuts() {
+    const auto add = [this](QKeyCombination keys, const std::function<void()> &call) {
+        QObject::connect(new QShortcut(keys, m_window.get()), &QShortcut::activated, call);
+    };
+    add(Qt::CTRL | Qt::Key_N, [this] { beginNewMemo(); });
+    add(Qt::CTRL | Qt::Key_F, [this] { m_screens->beginSearch(); });
+    add(Qt::CTRL | Qt::Key_Comma, FileListViewController::showSettings);
 }
 
 // Ways in
@@ -237,7 +277,7 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
         m_waiting.push_back([this, folder, arguments] { open(folder, arguments); });
         return;
     }
-    bringWindowToFront();
+    m_window->bringToFront();
     QList<Url> files;
     for (const QString &argument : arguments) {
         const Url url = isAddress(argument)
@@ -261,11 +301,7 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         return false;
     const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
     if (parts == QStringList{u"create"_qs}) {
-        MainLoop::shared().post([this] {
-            // Any page may hold such a link: a recording goes on, as it does with the list's own button.
-            if (!m_screens->detailViewController()->isRecordingOrWaitingForActivation())
-                startAutoRecord();
-        });
+        MainLoop::shared().post([this] { beginNewMemo(); });
         return true;
     }
     if (parts == QStringList{u"memos"_qs}) {
@@ -293,12 +329,18 @@ void SonveraAppDelegate::openFiles(const QList<Url> &files) {
     });
 }
 
+void SonveraAppDelegate::beginNewMemo() {
+    // Any page may hold a link to this: a recording goes on, as it does with the list's own button.
+    if (!m_screens->detailViewController()->isRecordingOrWaitingForActivation())
+        startAutoRecord();
+}
+
 void SonveraAppDelegate::startAutoRecord() {
     m_screens->presentNewRecordingAndStartRecording(true);
 }
 
 void SonveraAppDelegate::showReminder(const QString &uid) {
-    bringWindowToFront();
+    m_window->bringToFront();
     if (const auto memo = m_list->recordingForUid(uid); memo && m_screens->isRecordingControllerHidden())
         m_screens->presentRecordingAndStartPlaying(memo, false);
 }

@@ -39,7 +39,9 @@ private:
     void willTerminate();
     void observe(const QString &notification, void (SonveraAppDelegate::*call)());
     void makeWindow();
-    void bringWindowToFront();
+    void addShortcuts();
+    /// Unless one is being recorded, which goes on.
+    void beginNewMemo();
 
     RecordingListWithDBStorage::Pointer m_list;
     RecordingAudioManager::Pointer m_coordinator;

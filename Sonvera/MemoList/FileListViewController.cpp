@@ -16,9 +16,10 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
 
+#include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
-#include <QGuiApplication>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QStandardPaths>
 
@@ -33,8 +34,9 @@ QList<Recording::Pointer> recordingsOf(const QVariantList &elements) {
         recordings << objectOf<Recording>(element);
     return recordings;
 }
+} // namespace
 
-void showSettings() {
+void FileListViewController::showSettings() {
     auto *screens = RootScreens::shared();
     const auto settings = KTUISettingsViewController::sharedController();
     if (!screens || !settings)
@@ -44,7 +46,6 @@ void showSettings() {
     screens->presentViewController(
         KTUISettingsViewController::sharedControllerInNavigationController(), true);
 }
-} // namespace
 
 class FileListViewController::Frame : public QWidget {
 public:
@@ -53,6 +54,10 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
+    void keyPressEvent(QKeyEvent *event) override {
+        if (!m_controller->pressKey(*event))
+            QWidget::keyPressEvent(event);
+    }
 
 private:
     FileListViewController *m_controller;
@@ -152,6 +157,26 @@ void FileListViewController::layOut() {
     tableView()->setBottomInset(isSelecting() ? 0
                                 : isRound     ? RoundDiameter + 2 * RoundMargin
                                               : WideHeight + WideMargin);
+}
+
+bool FileListViewController::pressKey(const QKeyEvent &event) {
+    if (event.matches(QKeySequence::SelectAll) && editButtonItem()->isEnabled()) {
+        setSelecting(true, true);
+        selectAllAction();
+    } else if (isSelecting() && event.key() == Qt::Key_Escape) {
+        setSelecting(false, true);
+    } else if (isSelecting() && event.key() == Qt::Key_Delete && selectionCount() > 0) {
+        deleteRecordings(selectedElementsArray());
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void FileListViewController::focusList() {
+    const auto *control = dynamic_cast<const Control *>(QApplication::focusWidget());
+    const bool isKeyboard = control && control->state() & Control::Focused;
+    tableView()->setFocus(isKeyboard ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
 
 // What plays and records
@@ -297,8 +322,11 @@ void FileListViewController::deleteRecordings(const QVariantList &elements) {
             const auto self = weak.lock();
             if (!self)
                 return;
-            if (self->isSelecting())
+            if (self->isSelecting()) {
+                // The toolbar goes.
+                self->focusList();
                 self->setSelecting(false, true);
+            }
             self->updateRows();
         });
 }
@@ -356,9 +384,15 @@ void FileListViewController::chooseFiles(const QString &folder) {
     dialog->open();
 }
 
+void FileListViewController::copyRow(TableView *, const IndexPath &path) {
+    const auto recording = objectForRow<Recording>(path);
+    if (recording && !isSelecting() && recording->hasDictionaryForPasteboard())
+        MemoCopy::toClipboard(recording);
+}
+
 void FileListViewController::didPullRow(TableView *table, const IndexPath &path) {
     if (const auto recording = objectForRow<Recording>(path))
-        MemoCopy::drag(recording, table);
+        MemoCopy::drag(recording, table, table->viewport()->grab(table->rectForRow(path)));
 }
 
 bool FileListViewController::canDrop(TableView *, const QMimeData *data) {

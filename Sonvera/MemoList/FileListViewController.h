@@ -17,6 +17,9 @@ public:
     /// From now on an empty list says so.
     void memosDidLoad() { setCanShowNoElementsMessageCell(true); }
     const std::shared_ptr<SearchWithFilterController> &searchController() const { return m_search; }
+    /// Gives the keyboard to the list, at the row where it was, or beside it when that has gone.
+    void focusList();
+    static void showSettings();
 
     void viewDidLoad() override;
     void setEditing(bool isEditing, bool animated = false) override;
@@ -29,6 +32,7 @@ public:
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
     void fillContextMenu(TableView *table, const IndexPath &path, QMenu &menu) override;
     void renameRow(TableView *table, const IndexPath &path) override;
+    void copyRow(TableView *table, const IndexPath &path) override;
     void didPullRow(TableView *table, const IndexPath &path) override;
     bool canDrop(TableView *table, const QMimeData *data) override;
     void drop(TableView *table, const QMimeData *data, const IndexPath &path) override;
@@ -44,6 +48,8 @@ protected:
 private:
     class Frame;
     void layOut();
+    /// Answers whether the key means something here.
+    bool pressKey(const QKeyEvent &event);
     void coordinatorDidChange();
     void showRole(MemoCell *cell) const;
     bool isRecording() const;

@@ -45,17 +45,18 @@ void MemoCopy::toClipboard(const Recording::Pointer &recording) {
     makeCopy(recording, [](const Url &copy) { QGuiApplication::clipboard()->setMimeData(dataFor(copy)); });
 }
 
-void MemoCopy::drag(const Recording::Pointer &recording, QWidget *source) {
+void MemoCopy::drag(const Recording::Pointer &recording, QWidget *source, const QPixmap &picture) {
     if (!recording->isCopyable())
         return;
-    makeCopy(recording, [source = QPointer(source)](const Url &copy) {
+    makeCopy(recording, [source = QPointer(source), picture](const Url &copy) {
         // Qt offers no drag that returns before it has ended. Begun here, it would hold up the calls of the
         // main loop that wait behind this one.
-        QTimer::singleShot(0, qApp, [source, copy] {
+        QTimer::singleShot(0, qApp, [source, copy, picture] {
             if (!source || !(QGuiApplication::mouseButtons() & Qt::LeftButton))
                 return;
             auto *drag = new QDrag(source);
             drag->setMimeData(dataFor(copy));
+            drag->setPixmap(picture);
             drag->exec(Qt::CopyAction);
         });
     });

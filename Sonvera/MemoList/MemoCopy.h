@@ -8,6 +8,6 @@ class QWidget;
 /// Main thread only, which doesn't wait for the copy.
 namespace MemoCopy {
 void toClipboard(const Recording::Pointer &recording);
-/// While the mouse button is held. Nothing for a memo that can't be copied.
-void drag(const Recording::Pointer &recording, QWidget *source);
+/// While the mouse button is held, with a picture below the mouse. Nothing for a memo that can't be copied.
+void drag(const Recording::Pointer &recording, QWidget *source, const QPixmap &picture);
 } // namespace MemoCopy

@@ -143,6 +143,21 @@ TEST_F(PresentationTest, AScreenCanRefuseTheUserButNotCode) {
     EXPECT_EQ(ends.size(), 1);
 }
 
+TEST_F(PresentationTest, OnlyQuittingReachesTheWindowBeneathASheet) {
+    auto sheet = makeScreen("Sheet");
+    root->present(sheet, false);
+    QTest::keyClick(sheet->first, Qt::Key_W, Qt::ControlModifier);
+    EXPECT_TRUE(window->isVisible());
+    QTest::keyClick(sheet->first, Qt::Key_Q, Qt::ControlModifier);
+    EXPECT_FALSE(window->isVisible());
+    EXPECT_EQ(ends, QStringList{"Sheet closed"});
+    window->show();
+    window->activateWindow();
+    settle(0);
+    QTest::keyClick(root->first, Qt::Key_W, Qt::ControlModifier);
+    EXPECT_FALSE(window->isVisible());
+}
+
 TEST_F(PresentationTest, OneThatMeetsAClosingScreenWaitsForItsEnd) {
     auto first = makeScreen("First"), second = makeScreen("Second"), third = makeScreen("Third");
     root->present(first);

@@ -2,6 +2,8 @@
 
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextField.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -58,6 +60,32 @@ TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
     settle();
     EXPECT_EQ(detailLeft(), -1);
     EXPECT_FALSE(model.coordinator->recording());
+}
+
+TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    const auto memo = model.newMemo();
+    model.newMemo();
+    screens->presentRecordingAndStartPlaying(memo, false);
+    settle();
+    const auto widgets = window->findChildren<QWidget *>();
+    const auto remove = std::find_if(widgets.begin(), widgets.end(), [](const QWidget *widget) {
+        const auto *button = dynamic_cast<const Button *>(widget);
+        return button && button->isVisible() && button->currentTitle() == u"Delete";
+    });
+    ASSERT_NE(remove, widgets.end());
+    (*remove)->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(*remove, Qt::Key_Return);
+    settle();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    EXPECT_FALSE(model.coordinator->recording());
+    EXPECT_TRUE(dynamic_cast<TableView *>(QApplication::focusWidget()));
+    screens->beginSearch();
+    EXPECT_TRUE(dynamic_cast<TextField *>(QApplication::focusWidget()));
+    RootScreens::setShared(nullptr);
 }
 
 TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {

@@ -226,6 +226,26 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
+TEST_F(FileListViewControllerTest, TheKeyboardChoosesAllAndDeletesThem) {
+    newMemo(u"First"_qs);
+    newMemo(u"Second"_qs);
+    settle();
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(screen->tableView(), key, modifiers);
+        settle();
+    };
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    press(Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(screen->selectionCount(), 2);
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(screen->isSelecting());
+    press(Qt::Key_A, Qt::ControlModifier);
+    press(Qt::Key_Delete);
+    answer(u"Delete"_qs);
+    EXPECT_TRUE(wait([&] { return list->isEmpty(); }));
+    EXPECT_TRUE(screen->tableView()->hasFocus());
+}
+
 TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
     const auto memo = newMemo(u"Memo"_qs);
     screen->setSelecting(true);
@@ -271,7 +291,8 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     screen->fillContextMenu(screen->tableView(), screen->indexPathOfElement(variantOf(memo)), menu);
     ASSERT_EQ(menu.actions().last()->text(), u"Copy"_qs);
     QGuiApplication::clipboard()->clear();
-    menu.actions().last()->trigger();
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(screen->tableView(), Qt::Key_C, Qt::ControlModifier);
     const QMimeData *data = nullptr;
     ASSERT_TRUE(wait([&] {
         data = QGuiApplication::clipboard()->mimeData();
