@@ -1,5 +1,7 @@
 #include "Platform/Interface/FocusChain.h"
 
+#include "Platform/Interface/TableView.h"
+
 #include <QAbstractScrollArea>
 
 #include <algorithm>
@@ -51,6 +53,12 @@ private:
     QList<QWidget *> m_found;
 };
 } // namespace
+
+bool showsFocus(const QWidget *widget) {
+    const auto *control = dynamic_cast<const Control *>(widget);
+    const auto *table = dynamic_cast<const TableView *>(widget);
+    return (control && control->state() & Control::Focused) || (table && table->showsFocus());
+}
 
 bool moveFocus(QWidget *scope, QWidget *from, bool next, const QWidget *skipped) {
     Reader reader(from, skipped);

@@ -2,6 +2,10 @@
 
 class QWidget;
 
+/// Whether the widget shows that it has the keyboard. Who came by keyboard sees where it is in the next
+/// screen, too.
+bool showsFocus(const QWidget *widget);
+
 /// Gives the keyboard to what one reads after `from`, or before it, inside `scope`. Of a list that `from`
 /// isn't in, only the list itself takes it, never a row; nothing inside `skipped` does. Answers whether
 /// anything took it.

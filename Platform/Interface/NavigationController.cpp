@@ -1,6 +1,6 @@
 #include "Platform/Interface/NavigationController.h"
 
-#include "Platform/Interface/TableView.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QApplication>
@@ -10,15 +10,6 @@
 #include <QMouseEvent>
 
 #include <cmath>
-
-namespace {
-// Who came by keyboard sees where it is in the next screen, too.
-bool showsFocus(const QWidget *widget) {
-    const auto *control = dynamic_cast<const Control *>(widget);
-    const auto *table = dynamic_cast<const TableView *>(widget);
-    return (control && control->state() & Control::Focused) || (table && table->showsFocus());
-}
-} // namespace
 
 // Tells the controller when its own widget changes its size, and hears "back" from the keyboard.
 class NavigationController::Frame : public QWidget {

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
@@ -174,9 +175,8 @@ bool FileListViewController::pressKey(const QKeyEvent &event) {
 }
 
 void FileListViewController::focusList() {
-    const auto *control = dynamic_cast<const Control *>(QApplication::focusWidget());
-    const bool isKeyboard = control && control->state() & Control::Focused;
-    tableView()->setFocus(isKeyboard ? Qt::TabFocusReason : Qt::OtherFocusReason);
+    tableView()->setFocus(
+        showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
 
 // What plays and records
