@@ -26,6 +26,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <sys/signalfd.h>
 
 namespace {
@@ -46,9 +47,18 @@ int endingSignals() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
 }
+
+// Else, each thread that ever worked on sound would keep what it had freed, up to many megabytes.
+void giveFreedMemoryBack() {
+    constexpr int keptBytes = 1 << 20, mostArenas = 8;
+    mallopt(M_MMAP_THRESHOLD, keptBytes);
+    mallopt(M_TRIM_THRESHOLD, keptBytes);
+    mallopt(M_ARENA_MAX, mostArenas);
+}
 } // namespace
 
 int main(int argc, char **argv) {
+    giveFreedMemoryBack();
     const int signals = endingSignals();
     // A file that may not grow any more fails to be written; that alone doesn't end the program.
     std::signal(SIGXFSZ, SIG_IGN);
