@@ -351,5 +351,9 @@ void BookmarkEditingViewController::applicationDidEnterBackground() {
         return;
     if (!m_bookmarkBeforeBackground)
         m_bookmarkBeforeBackground = m_bookmark;
+    // The file of a picture that is replaced goes with it; Cancel can still bring the picture back.
+    if (const QByteArray picture = m_newPicture ? m_bookmarkBeforeBackground->imageData() : QByteArray();
+        !picture.isEmpty())
+        m_bookmarkBeforeBackground = m_bookmarkBeforeBackground->bookmarkByChangingImageData(picture);
     saveChanges();
 }

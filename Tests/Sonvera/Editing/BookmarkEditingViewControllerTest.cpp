@@ -2,6 +2,7 @@
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "InHouseLibrary/Interface/Controls/KTUIScrubbingSlider.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -132,6 +133,21 @@ TEST_F(BookmarkEditingTest, LeavesABookmarkWhereItHasMovedMeanwhile) {
     NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
     press("Done");
     EXPECT_EQ(lines(), "0:10 first\n0:15 2nd\n0:20 last");
+}
+
+TEST_F(BookmarkEditingTest, CancelBringsBackAPictureWhoseFileWentWithIt) {
+    ASSERT_TRUE(Bookmark::createAbsoluteImagesFilePathIfNeeded());
+    const auto bookmark = bookmarks->bookmarkAtIndex(1);
+    bookmark->setImageFileName("old.jpg");
+    const QString file = bookmark->absoluteImageFilePath();
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("old", file));
+    open(true);
+    editor->setPicture("new");
+    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->imageData(), "new");
+    ASSERT_TRUE(FileManager::defaultManager().removeItem(file));
+    press("Cancel");
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->imageData(), "old");
 }
 
 // How long a memo is may not be known yet.
