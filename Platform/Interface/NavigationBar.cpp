@@ -4,6 +4,7 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TextScale.h"
 
+#include <QApplication>
 #include <QEvent>
 
 #include <cmath>
@@ -62,6 +63,9 @@ void NavigationBar::setItem(
 }
 
 void NavigationBar::rebuild() {
+    QWidget *focused = QApplication::focusWidget();
+    const qsizetype leftPlace = m_left.indexOf(focused), rightPlace = m_right.indexOf(focused);
+    const bool hadFocus = focused && (leftPlace >= 0 || rightPlace >= 0);
     removeViews(m_left, this);
     removeViews(m_right, this);
     if (!m_item)
@@ -90,6 +94,10 @@ void NavigationBar::rebuild() {
         view->show();
     }
     place();
+    // Else the keyboard would go on to whatever comes next.
+    const auto &side = leftPlace >= 0 ? m_left : m_right;
+    if (hadFocus && !side.isEmpty())
+        side[std::min(std::max(leftPlace, rightPlace), side.size() - 1)]->setFocus(Qt::TabFocusReason);
 }
 
 void NavigationBar::place() {

@@ -123,6 +123,7 @@ void FileListViewController::viewDidLoad() {
             [this] { deleteRecordings(selectedElementsArray()); });
 
     m_search->setLayoutHandler([this] { layOut(); });
+    m_search->setCancelHandler([this] { tableView()->setFocus(Qt::TabFocusReason); });
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
              RecordingAudioManager::modeKey})
         m_observations.push_back(

@@ -114,6 +114,12 @@ void SearchWithFilterController::search() {
     });
 }
 
+void SearchWithFilterController::searchBarCancel(SearchBar *) {
+    search();
+    if (m_cancelHandler)
+        m_cancelHandler();
+}
+
 // The filter
 
 void SearchWithFilterController::chooseTag() {

@@ -21,6 +21,8 @@ public:
     KTUIAdvancedSearchBar *makeSearchBar();
     /// Called when the bar has become higher or lower.
     void setLayoutHandler(std::function<void()> handler) { m_layoutHandler = std::move(handler); }
+    /// Called when Escape has ended the search: the keyboard needs another place.
+    void setCancelHandler(std::function<void()> handler) { m_cancelHandler = std::move(handler); }
     KTUIAdvancedSearchBar *searchBar() const { return m_bar; }
     bool isActive() const { return m_isActive; }
     void setText(const QString &text);
@@ -29,7 +31,7 @@ public:
 
     void searchBarTextDidChange(SearchBar *, const QString &) override { search(); }
     void searchBarSelectedScopeDidChange(SearchBar *, int) override { search(); }
-    void searchBarCancel(SearchBar *) override { search(); }
+    void searchBarCancel(SearchBar *) override;
 
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *selector, const QVariant &value) override;
@@ -40,7 +42,7 @@ private:
 
     RecordingList::Pointer m_list;
     Handler m_handler;
-    std::function<void()> m_layoutHandler;
+    std::function<void()> m_layoutHandler, m_cancelHandler;
     QPointer<KTUIAdvancedSearchBar> m_bar;
     KTNSProgress::Pointer m_progress;
     bool m_isActive = false;

@@ -11,7 +11,7 @@ namespace {
 constexpr double Slowest = 0.5, Fastest = 3, Step = 0.1;
 constexpr int LabelHeight = 12;
 // Larger ones would reach the thumb.
-constexpr double UsualLabelSize = 12, LargestLabelSize = 18;
+constexpr double UsualLabelSize = 12, LargestLabelSize = 16;
 constexpr double Marks[] = {1, 1.5, 2};
 } // namespace
 

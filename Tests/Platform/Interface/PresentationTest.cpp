@@ -321,6 +321,19 @@ TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
     EXPECT_EQ(navigation->topViewController()->title(), "A");
 }
 
+TEST_F(PresentationTest, ABarThatChangesKeepsTheKeyboard) {
+    auto screen = make<Screen>("A", &log);
+    window->setRootViewController(make<NavigationController>(screen));
+    screen->navigationItem()->setRightItems({screen->editButtonItem()});
+    settle();
+    QTest::keyClick(window.get(), Qt::Key_Tab);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+    settle();
+    const auto *button = dynamic_cast<Button *>(QApplication::focusWidget());
+    ASSERT_TRUE(button);
+    EXPECT_EQ(button->currentTitle(), "Done");
+}
+
 TEST_F(PresentationTest, AFingerFromTheEdgeGoesBack) {
     auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);

@@ -273,7 +273,7 @@ TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     EXPECT_EQ(coordinator->recording(), memo);
 }
 
-TEST_F(FileListViewControllerTest, F2RenamesAMemo) {
+TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
     const auto memo = recorded(u"Memo"_qs);
     screen->tableView()->setFocus(Qt::TabFocusReason);
     QTest::keyClick(screen->tableView(), Qt::Key_F2);
@@ -282,6 +282,11 @@ TEST_F(FileListViewControllerTest, F2RenamesAMemo) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     settle();
     EXPECT_EQ(memo->title(), u"MemoTalk");
+    EXPECT_TRUE(screen->tableView()->hasFocus());
+
+    auto *search = screen->searchController()->searchBar()->searchTextField();
+    search->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(search, Qt::Key_Escape);
     EXPECT_TRUE(screen->tableView()->hasFocus());
 }
 
