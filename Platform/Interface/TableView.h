@@ -163,6 +163,9 @@ public:
 
     /// Whether it has the keyboard, and shows at which row.
     bool showsFocus() const { return m_showsCurrent && hasFocus(); }
+    /// Where the row with the keyboard has gone, makes the one in its place current, and answers whether it
+    /// did. Otherwise keys act on no row until the user has moved to one.
+    bool goOnFromGoneRow();
     bool isEditing() const { return m_isEditing; }
     void setEditing(bool isEditing, bool animated = false);
     /// Closes a row that was swiped open.

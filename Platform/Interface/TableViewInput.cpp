@@ -81,6 +81,13 @@ IndexPath TableView::firstCurrent() const {
     return contains(m_currentPlace) ? m_currentPlace : rowAtContent(verticalScrollBar()->value());
 }
 
+bool TableView::goOnFromGoneRow() {
+    if (contains(m_current) || !contains(m_currentPlace))
+        return false;
+    setCurrent(m_currentPlace, true);
+    return true;
+}
+
 void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
     m_currentElement = contains(path) ? elementOf(path) : QVariant();
@@ -252,7 +259,9 @@ void TableView::keyPressEvent(QKeyEvent *event) {
     case Qt::Key_Backspace:
         if (!hasFocus() || !canDelete(m_current))
             break;
-        commit(EditingStyle::Delete, m_current);
+        // A key that is held too long takes no more than one.
+        if (!event->isAutoRepeat())
+            commit(EditingStyle::Delete, m_current);
         return;
     case Qt::Key_F2:
         if (const auto delegate = m_delegate.lock(); delegate && contains(m_current))

@@ -10,10 +10,16 @@ class NoticeActions : public QObject {
     Q_OBJECT
 public:
     std::function<void(quint32 number)> opened;
+    /// Comes first, from services that know what lets a window come to the front.
+    std::function<void(quint32 number, const QString &token)> activated;
 
 public Q_SLOTS:
     void actionInvoked(uint number) {
         if (opened)
             opened(number);
+    }
+    void activationToken(uint number, const QString &token) {
+        if (activated)
+            activated(number, token);
     }
 };

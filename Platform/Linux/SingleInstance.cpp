@@ -2,6 +2,7 @@
 
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Linux/ActivationToken.h"
 
 #include <QCryptographicHash>
 #include <QDataStream>
@@ -17,9 +18,6 @@
 namespace {
 constexpr int timeoutMilliseconds = 5000;
 constexpr qint64 longestMessage = 1 << 20;
-/// With Wayland, only who was given this by the program that the user works with may bring a window to the
-/// front. Qt takes it from here.
-constexpr char activationKey[] = "XDG_ACTIVATION_TOKEN";
 
 // Socket paths hold 107 bytes, so the home folder's name can't be part of one.
 QString socketPath() {
@@ -57,8 +55,7 @@ struct SingleInstance::Private {
             return;
         socket->write("\x06", 1);
         socket->disconnectFromServer();
-        if (!activation.isEmpty())
-            qputenv(activationKey, activation);
+        takeActivationToken(activation);
         if (handler)
             handler(folder, arguments);
         else
@@ -95,7 +92,7 @@ SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
     QLocalSocket socket;
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
-    stream << QDir::currentPath() << arguments << qgetenv(activationKey);
+    stream << QDir::currentPath() << arguments << qgetenv(activationTokenKey);
     // The first one may hold the lock and not listen yet.
     for (int tries = 0; tries < 50 && socket.state() != QLocalSocket::ConnectedState; ++tries) {
         char path[108];

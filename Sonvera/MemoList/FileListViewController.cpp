@@ -176,6 +176,7 @@ bool FileListViewController::pressKey(const QKeyEvent &event) {
 }
 
 void FileListViewController::focusList() {
+    m_goesOn = true;
     tableView()->setFocus(
         showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
@@ -246,6 +247,8 @@ void FileListViewController::updateSearchResults() {
 void FileListViewController::rowsDidChange() {
     KTUISelectableTableView::rowsDidChange();
     editButtonItem()->setEnabled(isSelecting() || !elementsArray().isEmpty());
+    if (m_goesOn && tableView()->goOnFromGoneRow())
+        m_goesOn = false;
 }
 
 bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPath &path) {
@@ -318,6 +321,7 @@ void FileListViewController::commitEditing(TableView *, EditingStyle, const Inde
 }
 
 void FileListViewController::deleteRecordings(const QVariantList &elements) {
+    m_goesOn = true;
     MemoDeletion::deleteRecordings(
         recordingsOf(elements), m_coordinator, sharedFrom(this), [weak = std::weak_ptr(sharedFrom(this))] {
             const auto self = weak.lock();

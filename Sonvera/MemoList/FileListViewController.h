@@ -63,6 +63,8 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     /// The memo that is marked.
     Recording::Pointer m_loaded;
+    /// The user deletes the memo where the keyboard is, which goes on from the next one.
+    bool m_goesOn = false;
     std::shared_ptr<SearchWithFilterController> m_search;
     std::shared_ptr<BarButtonItem> m_convertItem, m_mergeItem, m_deleteItem;
     QPointer<RoundButton> m_roundButton;

@@ -226,15 +226,22 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
-TEST_F(FileListViewControllerTest, TheKeyboardChoosesAllAndDeletesThem) {
-    newMemo(u"First"_qs);
-    newMemo(u"Second"_qs);
+TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
+    for (const auto &title : {u"Fourth"_qs, u"Third"_qs, u"Second"_qs, u"First"_qs})
+        newMemo(title);
     settle();
     const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(screen->tableView(), key, modifiers);
         settle();
     };
     screen->tableView()->setFocus(Qt::TabFocusReason);
+    press(Qt::Key_Down);
+    for (const auto &left : {u"First Third Fourth"_qs, u"First Fourth"_qs}) {
+        press(Qt::Key_Delete);
+        answer(u"Delete"_qs);
+        EXPECT_TRUE(wait([&] { return titles().join(u' ') == left; })) << qPrintable(titles().join(u' '));
+        EXPECT_TRUE(screen->tableView()->showsFocus());
+    }
     press(Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(screen->selectionCount(), 2);
     press(Qt::Key_Escape);
