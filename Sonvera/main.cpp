@@ -8,6 +8,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SingleInstance.h"
+#include "Platform/Linux/X11Desktop.h"
 #include "Platform/Settings/Bundle.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Editing/TranscriptionEditViewController.h"
@@ -63,6 +64,7 @@ int main(int argc, char **argv) {
     // A file that may not grow any more fails to be written; that alone doesn't end the program.
     std::signal(SIGXFSZ, SIG_IGN);
     const QtMessageHandler usualHandler = qInstallMessageHandler(sayThatNoDisplayAnswers);
+    const QByteArray startup = X11Desktop::startupIdentifier();
     QApplication application(argc, argv);
     qInstallMessageHandler(usualHandler);
     QApplication::setApplicationName(Identity::name);
@@ -74,6 +76,7 @@ int main(int argc, char **argv) {
     case SingleInstance::Start::First:
         break;
     case SingleInstance::Start::HandedOver:
+        X11Desktop::endStartup(startup);
         return EXIT_SUCCESS;
     case SingleInstance::Start::Unanswered:
         std::fputs("Sonvera is already running but doesn't answer.\n", stderr);

@@ -4,6 +4,7 @@
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Linux/X11Desktop.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -37,6 +38,7 @@ void Window::bringToFront() {
     show();
     raise();
     activateWindow();
+    X11Desktop::activate(winId());
 }
 
 Window *Window::keyWindow() {

@@ -20,7 +20,8 @@ public:
     /// The controller that lies above all others.
     std::shared_ptr<ViewController> topViewController() const;
 
-    /// Before all other programs' windows, also when it was minimised.
+    /// For the user, who has asked for it elsewhere: before all other programs' windows, also when it was
+    /// minimised.
     void bringToFront();
 
     /// The active one, else the one that was active last; null when there is none.

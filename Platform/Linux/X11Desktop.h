@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QByteArray>
+#include <QWindow>
+
+/// What the desktop's window manager is told beyond what Qt tells it. Does nothing without X11. Main thread
+/// only.
+namespace X11Desktop {
+/// For a window that the user has asked for in another program, such as a launcher or a notice. Window
+/// managers refuse Qt's own request while the user works elsewhere.
+void activate(WId window);
+/// What a launcher calls this start, until QApplication takes it; empty without a launcher.
+QByteArray startupIdentifier();
+/// For a start that ends without a window of its own: the mouse needn't show any longer that it's awaited.
+void endStartup(const QByteArray &identifier);
+} // namespace X11Desktop
