@@ -68,6 +68,10 @@ void NavigationBar::rebuild() {
     const bool hadFocus = focused && (leftPlace >= 0 || rightPlace >= 0);
     removeViews(m_left, this);
     removeViews(m_right, this);
+    QWidget *titleView = m_item ? m_item->titleView() : nullptr;
+    if (m_titleView && m_titleView != titleView && m_titleView->parentWidget() == this)
+        m_titleView->hide();
+    m_titleView = titleView;
     if (!m_item)
         return;
     setAccessibleName(m_item->title());
@@ -89,9 +93,9 @@ void NavigationBar::rebuild() {
             button->setOnRed(m_item->isRed());
         view->show();
     }
-    if (auto *view = m_item->titleView()) {
-        view->setParent(this);
-        view->show();
+    if (titleView) {
+        titleView->setParent(this);
+        titleView->show();
     }
     place();
     // Else the keyboard would go on to whatever comes next.

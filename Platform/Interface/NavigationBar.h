@@ -27,6 +27,8 @@ private:
     QString m_backTitle;
     std::function<void()> m_back;
     QList<QPointer<QWidget>> m_left, m_right;
+    /// It belongs to its item's screen, which may come back.
+    QPointer<QWidget> m_titleView;
     QRectF m_titleRect;
 };
 

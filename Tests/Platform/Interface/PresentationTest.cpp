@@ -373,9 +373,11 @@ TEST_F(PresentationTest, AFingerFromTheEdgeGoesBack) {
     }
 }
 
-TEST_F(PresentationTest, AToolbarComesAndGoesWithItsScreen) {
+TEST_F(PresentationTest, BarsComeAndGoWithTheirScreen) {
     const auto list = make<Screen>("A", &log), memo = make<Screen>("B", &log);
     memo->navigationItem()->setToolbarItems({make<BarButtonItem>("Delete", [] {})});
+    auto *title = new Button("Recording");
+    memo->navigationItem()->setTitleView(title);
     const auto navigation = make<NavigationController>(std::shared_ptr<ViewController>(list));
     window->setRootViewController(navigation);
     settle();
@@ -389,8 +391,10 @@ TEST_F(PresentationTest, AToolbarComesAndGoesWithItsScreen) {
     navigation->push(memo);
     check("on the way there");
     EXPECT_EQ(memo->view()->parentWidget()->height(), memoHeight);
+    EXPECT_TRUE(title->isVisible());
     navigation->pop();
     check("on the way back");
+    EXPECT_FALSE(title->isVisible());
 }
 
 TEST_F(PresentationTest, ALongWayBackLeavesRoomForTheBar) {
