@@ -1,8 +1,11 @@
 #pragma once
 
-#include <QStringList>
+#include <QList>
+#include <QString>
 
+#include <algorithm>
 #include <condition_variable>
+#include <limits>
 #include <mutex>
 
 /// Names what is being worked on, for those who must wait until it's done. A name may be there several times.
@@ -11,25 +14,38 @@ class NamesAtWork {
 public:
     void begin(const QString &name) {
         const std::lock_guard lock(m_mutex);
-        m_names.append(name);
+        m_works.append({name, ++m_latest});
     }
     void end(const QString &name) {
         const std::lock_guard lock(m_mutex);
-        m_names.removeOne(name);
+        m_works.erase(std::ranges::find(m_works, name, &Work::name));
         m_changed.notify_all();
     }
-    /// Waits until the name is gone.
-    void wait(const QString &name) {
+    /// Grows with every piece of work.
+    quint64 latest() {
+        const std::lock_guard lock(m_mutex);
+        return m_latest;
+    }
+    /// Waits until the name is gone, or what has begun later is all that it has.
+    void wait(const QString &name, quint64 latest = std::numeric_limits<quint64>::max()) {
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [&] { return !m_names.contains(name); });
+        m_changed.wait(lock, [&] {
+            return std::ranges::none_of(
+                m_works, [&](const Work &work) { return work.name == name && work.number <= latest; });
+        });
     }
     bool isEmpty() {
         const std::lock_guard lock(m_mutex);
-        return m_names.isEmpty();
+        return m_works.isEmpty();
     }
 
 private:
+    struct Work {
+        QString name;
+        quint64 number = 0;
+    };
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    QStringList m_names;
+    QList<Work> m_works;
+    quint64 m_latest = 0;
 };

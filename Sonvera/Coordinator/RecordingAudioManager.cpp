@@ -235,7 +235,6 @@ RecordingAudioManager::Source RecordingAudioManager::sourceOf(const Recording &r
 
 void RecordingAudioManager::load() {
     m_loaded = {};
-    m_expected.reset();
     m_startsWhenReady = false;
     m_isReady = !m_recording;
     m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
@@ -341,7 +340,6 @@ void RecordingAudioManager::didLoad(const Loaded &loaded) {
         const ChangeScope scope(this, positionKey);
         m_position = m_recording->duration();
     }
-    expectTake();
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
     if (loaded.error)
@@ -429,7 +427,6 @@ void RecordingAudioManager::end(bool closesFile) {
     endPlaying();
     AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
     setRunning(false);
-    expectTake();
     // Loading finishes it.
     if (std::exchange(m_hasLeftTake, false))
         load();
@@ -466,7 +463,6 @@ void RecordingAudioManager::setPosition(double seconds) {
             m_player->seek(MediaTime::fromSeconds(m_position, 48000));
     }
     m_remoteControl->positionDidJump();
-    expectTake();
 }
 
 double RecordingAudioManager::duration() const {
@@ -516,8 +512,6 @@ void RecordingAudioManager::applicationWillTerminate() {
     MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
     dropLoad();
     m_loaded = {};
-    m_expecting.invalidate();
-    m_expected.reset();
     if (m_recording && areClosed)
         TakeNotes::finishEarlier(m_recording);
     m_transcription->finishNotes();

@@ -96,7 +96,7 @@ public:
     /// The extension of new files.
     static QString newFormat();
     bool inserting() const { return m_isInserting; }
-    void setInserting(bool inserting);
+    void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;
     // Levels of the input in decibels, as of the last update.
     void updateMeters() { m_recorder->updateMeters(); }
@@ -161,7 +161,9 @@ private:
         RecordingTake take;
         std::shared_ptr<LiveTranscription::Listener> listener;
         Url writingURL;
-        bool hasFailed = false;
+        /// Signalled when a segment may have its file.
+        std::shared_ptr<Semaphore> isNoted;
+        bool hasFailed = false, isNearlyFull = false;
     };
     /// Where a take would go that begins now.
     struct Place {
@@ -169,12 +171,6 @@ private:
         bool isAtEnd = false;
         /// Into the file that is open already.
         bool goesOn = false;
-    };
-    /// Noted beforehand, so that a crash can't cost it its place.
-    struct ExpectedTake {
-        RecordingTake take;
-        ReservedFileName name;
-        std::shared_ptr<const std::atomic<bool>> isNoted;
     };
     class RemoteControl;
     class Load;
@@ -206,14 +202,11 @@ private:
     bool needsWritingURL() const;
     bool startRecording();
     Place nextPlace() const;
-    /// Soon, unless the place changes again.
-    void expectTake();
-    void noteExpectedTake();
-    ReservedFileName expectedName(const Place &place) const;
     QStringList bookmarksBehind(const RecordingTake &take) const;
     bool prepareTake(Error *error);
     /// Nothing when it can't be opened. A running recorder then keeps its file.
-    std::optional<OpenFile> openFile(const Recording::Pointer &recording, const Url &url, Error *error);
+    std::optional<OpenFile> openFile(
+        const Recording::Pointer &recording, const Url &url, bool isOwnFile, Error *error);
     bool record(Error *error);
     void endRecording(bool closesFile);
     void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);
@@ -263,8 +256,6 @@ private:
     std::shared_ptr<KTAVAudioRecorder> m_recorder;
     bool m_isInserting = false;
     std::optional<OpenFile> m_file;
-    std::optional<ExpectedTake> m_expected;
-    Timer m_expecting;
     /// Whether a take is running. One split of it is enough.
     bool m_isTaking = false, m_isSplitting = false;
     /// A file broke off.

@@ -22,8 +22,8 @@ namespace {
 constexpr double AtEnd = 0.1, AboutAtEnd = 1;
 constexpr double TimeBetweenNotices = 0.2;
 constexpr double SplitDelay = 0.2;
-/// While the position is being moved, nothing is noted.
-constexpr double TimeToExpect = 0.1;
+/// In seconds. On a disk that is so slow, a take's file doesn't wait for its note any longer.
+constexpr double MostTimeToNote = 30;
 /// As amplitude. Below it is no sound that could be evened out.
 constexpr double Faintest = 0.001;
 constexpr int Attempts = 3;
@@ -102,49 +102,8 @@ RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
     Place place;
     place.isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
     place.position = place.isAtEnd ? duration : m_position;
-    place.goesOn = place.isAtEnd && m_file && isLast(m_file->take);
+    place.goesOn = place.isAtEnd && m_file && !m_file->isNearlyFull && isLast(m_file->take);
     return place;
-}
-
-void RecordingAudioManager::setInserting(bool inserting) {
-    m_isInserting = inserting;
-    expectTake();
-}
-
-void RecordingAudioManager::expectTake() {
-    if (m_mode == RecordingMode)
-        m_expecting = MainLoop::shared().after(TimeToExpect, [this] { noteExpectedTake(); });
-}
-
-void RecordingAudioManager::noteExpectedTake() {
-    if (m_mode != RecordingMode || !m_recording || !m_isReady || m_isTaking || m_loaded.writingURL ||
-        m_loaded.error || !m_recording->containsAudio())
-        return;
-    const Place place = nextPlace();
-    if (expectedName(place))
-        return;
-    m_expected.reset();
-    if (place.goesOn)
-        return;
-    ExpectedTake expected{.name = m_recording->reserveSegmentName()};
-    expected.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
-    expected.take.recordingUid = m_recording->uid();
-    expected.take.fileName = *expected.name;
-    expected.take.isInserting = m_isInserting && !place.isAtEnd;
-    expected.take.positionOfFile = place.position;
-    if (expected.take.isInserting)
-        expected.take.bookmarksToMove = bookmarksBehind(expected.take);
-    expected.isNoted = TakeNotes::expect(m_recording, expected.take);
-    m_expected = std::move(expected);
-}
-
-/// Null when something else was expected, or that isn't saved yet.
-ReservedFileName RecordingAudioManager::expectedName(const Place &place) const {
-    const bool isExpected = m_expected && *m_expected->isNoted && !place.goesOn &&
-                            m_expected->take.positionOfFile == place.position &&
-                            m_expected->take.isInserting == (m_isInserting && !place.isAtEnd) &&
-                            Paths::pathExtension(*m_expected->name) == newFormat();
-    return isExpected ? m_expected->name : nullptr;
 }
 
 QStringList RecordingAudioManager::bookmarksBehind(const RecordingTake &take) const {
@@ -164,11 +123,10 @@ bool RecordingAudioManager::prepareTake(Error *error) {
         const bool isOwnFile = bool(url);
         if (!isOwnFile) {
             audioLogger()->debug("Audio Manager: Creating a file to store audio");
-            const qint64 index =
-                m_recording->insertFileDescriptionAtPosition(place.position, expectedName(place));
+            const qint64 index = m_recording->insertFileDescriptionAtPosition(place.position);
             url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
         }
-        auto file = openFile(m_recording, url, error);
+        auto file = openFile(m_recording, url, isOwnFile, error);
         // Without a URL, the recorder still has it.
         if (m_file && url)
             leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
@@ -178,9 +136,6 @@ bool RecordingAudioManager::prepareTake(Error *error) {
                 placeTake(m_recording, {.fileName = url.lastPathComponent()}, 0);
             return false;
         }
-        file->take.isOwnFile = isOwnFile;
-        if (isOwnFile)
-            file->writingURL = url;
         m_file = std::move(file);
     }
     RecordingTake &take = m_file->take;
@@ -192,7 +147,7 @@ bool RecordingAudioManager::prepareTake(Error *error) {
 }
 
 std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
-    const Recording::Pointer &recording, const Url &url, Error *error) {
+    const Recording::Pointer &recording, const Url &url, bool isOwnFile, Error *error) {
     if (!url) {
         audioLogger()->error("Audio Manager: Trying to record to nil url");
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
@@ -211,11 +166,24 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
             KTNSFileManagerTrash::defaultManager()->baseURL());
     OpenFile file;
     file.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    file.take.date = Date::now();
     file.take.recordingUid = recording->uid();
     file.take.fileName = place.lastPathComponent();
+    file.take.isOwnFile = isOwnFile;
     file.listener = m_transcription->listen(recording);
     file.take.wordsNote = LiveTranscription::noteOf(file.listener);
-    if (m_recorder->setURL(place, backup, settings, LiveTranscription::tapFor(file.listener), error))
+    const auto tap = LiveTranscription::tapFor(file.listener);
+    bool isOpen = false;
+    if (isOwnFile) {
+        file.writingURL = url;
+        isOpen = m_recorder->setURL(place, backup, settings, tap, error);
+    } else {
+        // Whatever happens, nobody takes it for a memo of its own.
+        file.isNoted = std::make_shared<Semaphore>();
+        isOpen = m_recorder->setNewURL(
+            place, backup, settings, tap, [end = file.isNoted] { end->wait(MostTimeToNote); }, error);
+    }
+    if (isOpen)
         return file;
     LiveTranscription::endAudio(file.listener);
     return {};
@@ -223,10 +191,8 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
 
 bool RecordingAudioManager::record(Error *error) {
     const auto session = AudioSessionManager::sharedAudioSessionManager();
-    // Soon, a crash loses nothing any more.
-    TakeNotes::write(m_recording, m_file->take);
+    TakeNotes::write(m_recording, m_file->take, m_file->isNoted);
     m_loaded.expectation.reset();
-    m_expected.reset();
     const QScopeGuard guard([this] { m_recorderError = nullptr; });
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         Error problem;
@@ -431,15 +397,13 @@ void RecordingAudioManager::numberFirstPart(const QString &title) {
 void RecordingAudioManager::goOnInNewRecording(
     const Recording::Pointer &recording, const Url &url, const QString &title) {
     Error error;
-    auto file = openFile(recording, url, &error);
+    auto file = openFile(recording, url, true, &error);
     if (!file) {
         // It goes on in the old memo.
         audioLogger()->errorWithError(error);
         recording->deleteFromDatabase();
         return;
     }
-    file->take.isOwnFile = true;
-    file->writingURL = url;
     TakeNotes::write(recording, file->take);
     OpenFile formerFile = std::move(*std::exchange(m_file, std::move(file)));
     const Recording::Pointer former = m_recording;
@@ -459,13 +423,17 @@ void RecordingAudioManager::goOnInNewRecording(
 }
 
 void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) {
+    if (!m_file)
+        return;
+    // After a pause, too.
+    m_file->isNearlyFull = true;
     if (!m_isTaking)
         return;
     const ReservedFileName name =
         Recording::reserveUniqueFileName(newFormat(), Paths::deletingPathExtension(m_recording->fileName()));
     const Url url = name ? Recording::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
-    auto file = openFile(m_recording, url, &error);
+    auto file = openFile(m_recording, url, false, &error);
     if (!file) {
         // What fits into the old one is still recorded.
         audioLogger()->errorWithError(error);
@@ -481,7 +449,7 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
     take.isInserting = former.take.isInserting;
     take.bookmarksToMove = former.take.bookmarksToMove;
     take.areBookmarksUnread = take.isInserting && m_recording->holdBackUnreadBookmarks();
-    TakeNotes::write(m_recording, take);
+    TakeNotes::write(m_recording, take, m_file->isNoted);
     leaveFile(m_recording, std::move(former));
 }
 

@@ -50,24 +50,25 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
     RecordingEdit edit;
     const QScopeGuard guard([&] {
         if (take.isInserting)
-            recording->moveBookmarks(
-                take.bookmarksToMove, {take.positionOfBookmarksToMove(), 0, edit.insertedLength});
+            recording->moveBookmarks(take.bookmarksToMove,
+                {take.positionOfBookmarksToMove(), 0, edit.insertedLength - edit.removedLength});
     });
     if (index < 0)
         return edit;
     QVariant &description = descriptions[index];
-    const double former = length(description), length = fileDuration - from(description);
-    edit = {recording->playTimeTillFileDescriptionIndex(index) + former, 0, length - former};
+    const double former = length(description), length = std::max(fileDuration - from(description), 0.0),
+                 start = recording->playTimeTillFileDescriptionIndex(index);
+    // A crash may have cost the end of a take that had its place already.
+    edit = {start + std::min(former, length), std::max(former - length, 0.0), std::max(length - former, 0.0)};
     if (length <= Nothing) {
         descriptions.removeAt(index);
         join(descriptions, index);
         store(*recording, ownName, descriptions, setList);
-        edit = {};
     } else {
         setLength(description, length);
         set(description, AudioFileConverterSourceDescriptionVolume, recording->volume());
         store(*recording, ownName, descriptions, setList);
-        if (!take.isInserting) {
+        if (!take.isInserting && edit.insertedLength > 0) {
             constexpr qint64 all = std::numeric_limits<qint64>::max();
             const double before = recording->playTimeTillFileDescriptionIndex(all);
             recording->makeOverwriteFileDescriptionAtIndex(index, edit.insertedLength);

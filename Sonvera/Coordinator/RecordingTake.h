@@ -2,12 +2,14 @@
 
 #include "SonveraShared/Model/RecordingList.h"
 
-#include <atomic>
+class Semaphore;
 
 /// One stretch of recording, from a start to the next pause, and where it goes in its memo.
 struct RecordingTake {
     /// Names its note.
     QString identifier;
+    /// When its file was opened. Takes are finished in this order.
+    Date date;
     QString recordingUid;
     /// Of what is recorded into: the memo's own file, while it has no other sound, else that of a segment.
     QString fileName;
@@ -45,17 +47,14 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
 /// Notes on disk which files are being recorded into, so that a crash loses nothing: the next start finishes
 /// these takes. All of it happens on a queue, in order. Any thread.
 namespace TakeNotes {
-/// Saves the memo's row, too, which has a place for the take.
-void write(const Recording::Pointer &recording, const RecordingTake &take);
+/// Saves the memo's row, too, which has a place for the take. Signals when that is done, or failed.
+void write(const Recording::Pointer &recording, const RecordingTake &take,
+    const std::shared_ptr<Semaphore> &end = {});
 /// Saves the memo's row, then forgets the take, whose file is closed.
 void remove(const Recording::Pointer &recording, const RecordingTake &take);
 /// The same for a memo that was never recorded into, before its first take, for as long as the answer lives.
 /// Without sound, a crash then leaves nothing of it. Returns when it's saved; not for the main thread.
 std::shared_ptr<const void> expectFirst(const Recording::Pointer &recording);
-/// The same for a take that may follow, into a segment. The answer comes at once, and is true when it's
-/// saved.
-std::shared_ptr<const std::atomic<bool>> expect(
-    const Recording::Pointer &recording, const RecordingTake &take);
 /// A memo's own file takes no bookmarks while it's recorded into. Until it does, they are kept beside it.
 void keepBookmarks(const Recording::Pointer &recording);
 /// Leaves a take whose file broke off to the calls below.

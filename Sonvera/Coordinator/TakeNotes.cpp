@@ -56,8 +56,8 @@ void forget(const RecordingTake &take) {
 }
 
 QVariantMap dictionaryOf(const RecordingTake &take) {
-    return {{u"recording"_qs, take.recordingUid}, {u"file"_qs, take.fileName},
-        {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
+    return {{u"date"_qs, QVariant::fromValue(take.date)}, {u"recording"_qs, take.recordingUid},
+        {u"file"_qs, take.fileName}, {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
         {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
         {u"areBookmarksUnread"_qs, take.areBookmarksUnread}, {u"position"_qs, take.positionOfFile},
         {u"length"_qs, take.lengthInFile}, {u"wordsNote"_qs, take.wordsNote}};
@@ -66,6 +66,7 @@ QVariantMap dictionaryOf(const RecordingTake &take) {
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
     RecordingTake take;
     take.identifier = identifier;
+    take.date = dictionary.value(u"date"_qs).value<Date>();
     take.recordingUid = dictionary.value(u"recording"_qs).toString();
     take.fileName = dictionary.value(u"file"_qs).toString();
     take.isOwnFile = dictionary.value(u"isOwnFile"_qs).toBool();
@@ -118,6 +119,10 @@ QList<RecordingTake> leftTakes() {
         else
             takes.append(takeFrom(note.toMap(), identifier));
     }
+    // Later ones have their places in what earlier ones brought.
+    std::ranges::stable_sort(takes, [](const RecordingTake &one, const RecordingTake &other) {
+        return one.date != other.date ? one.date < other.date : one.isOwnFile && !other.isOwnFile;
+    });
     return takes;
 }
 
@@ -158,13 +163,6 @@ bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     if (!isSaved)
         Recording::memosLogger()->errorWithError(error);
     return isSaved;
-}
-
-void stopExpecting(const RecordingTake &take) {
-    queue()->async([take] {
-        openTakes().remove(take.identifier);
-        forget(take);
-    });
 }
 
 /// Whether nobody would miss the memo of that take. What can't be read now may be worth something.
@@ -218,8 +216,13 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
 }
 } // namespace
 
-void TakeNotes::write(const Recording::Pointer &recording, const RecordingTake &take) {
-    queue()->async([recording, take] { writeNow(recording, take); });
+void TakeNotes::write(
+    const Recording::Pointer &recording, const RecordingTake &take, const std::shared_ptr<Semaphore> &end) {
+    queue()->async([recording, take, end] {
+        writeNow(recording, take);
+        if (end)
+            end->signal();
+    });
 }
 
 std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &recording) {
@@ -228,21 +231,12 @@ std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &rec
         .fileName = recording->fileName(),
         .isOwnFile = true};
     queue()->sync([&] { writeNow(recording, take); });
-    return std::shared_ptr<const void>(nullptr, [take](const void *) { stopExpecting(take); });
-}
-
-std::shared_ptr<const std::atomic<bool>> TakeNotes::expect(
-    const Recording::Pointer &recording, const RecordingTake &take) {
-    const std::shared_ptr<std::atomic<bool>> isSaved(
-        new std::atomic<bool>(false), [take](const std::atomic<bool> *flag) {
-            delete flag;
-            stopExpecting(take);
+    return std::shared_ptr<const void>(nullptr, [take](const void *) {
+        queue()->async([take] {
+            openTakes().remove(take.identifier);
+            forget(take);
         });
-    queue()->async([recording, take, weak = std::weak_ptr(isSaved)] {
-        if (const auto flag = weak.lock())
-            *flag = writeNow(recording, take);
     });
-    return isSaved;
 }
 
 void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {

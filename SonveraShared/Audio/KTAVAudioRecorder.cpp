@@ -35,6 +35,16 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
         [&](Error *problem) { return RecorderFile::open(url, chosen, problem); }, error);
 }
 
+bool KTAVAudioRecorder::setNewURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+    const RecordingTapBlock &recordingTapBlock, const std::function<void()> &before, Error *error) {
+    return setTarget(
+        url, backupURL, settings, recordingTapBlock,
+        [&](Error *) {
+            return RecorderFile::openLater(url, settings, RecorderFile::newFile(settings), before);
+        },
+        error);
+}
+
 void KTAVAudioRecorder::openURL(const Url &url, const AudioFileSettings &settings,
     const RecordingTapBlock &recordingTapBlock, const std::shared_ptr<DispatchQueue> &queue,
     std::function<void(const Error &)> completion) {
@@ -236,7 +246,7 @@ bool KTAVAudioRecorder::prepareToRecord() {
     const bool startsAtEnd = m_startsAtEnd;
     Error error;
     const auto open = [this](Error *problem) {
-        return m_closedTarget ? RecorderFile::reopen(m_url, m_settings, *m_closedTarget)
+        return m_closedTarget ? RecorderFile::openLater(m_url, m_settings, *m_closedTarget)
                               : RecorderFile::open(m_url, m_settings, problem);
     };
     Files files = openFiles(m_url, m_backupURL, m_settings, open, &error);

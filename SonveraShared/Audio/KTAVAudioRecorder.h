@@ -103,6 +103,12 @@ public:
         const std::optional<AudioFileSettings> &settings = {},
         const RecordingTapBlock &recordingTapBlock = {}, Error *error = nullptr);
     bool setURL(const Url &url, const Url &backupURL, qint64 preset, Error *error = nullptr);
+    /// The same for a target that isn't there yet: it's made in the background once `before` has returned,
+    /// which is called there, too. What is recorded until then isn't lost. If it can't be made, the recording
+    /// breaks off.
+    bool setNewURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+        const RecordingTapBlock &recordingTapBlock, const std::function<void()> &before,
+        Error *error = nullptr);
     /// The same without a backup, and without waiting for a file that takes its time: it's opened on the
     /// queue. Not while recording. Calls back on the main thread; until then, nothing may be asked of the
     /// recorder.

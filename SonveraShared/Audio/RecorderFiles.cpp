@@ -1,6 +1,7 @@
 #include "SonveraShared/Audio/RecorderFiles.h"
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AacBitRates.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
@@ -9,6 +10,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cmath>
+#include <limits>
 #include <mutex>
 
 const std::shared_ptr<KTNSLogger> &recorderLogger() {
@@ -77,6 +79,8 @@ struct RecorderFile::Work {
     explicit Work(const QString &path)
         : path(path) {}
     const QString path;
+    /// This file may be finished before it's open.
+    const quint64 latestClosingBefore = closings().latest();
     const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(u"Recorder file"_qs);
     std::unique_ptr<AudioFileWriter> writer;
     /// Others may rename the file.
@@ -87,6 +91,8 @@ struct RecorderFile::Work {
     bool isBroken = false;
 
     std::atomic<qint64> framesWaiting = 0;
+    /// Known when it's open.
+    std::atomic<qint64> maximumLength = std::numeric_limits<qint64>::max();
     std::mutex mutex;
     Error failure;
 
@@ -95,8 +101,10 @@ struct RecorderFile::Work {
         return failure;
     }
     bool open(const AudioFileSettings &settings, Error *error) {
-        RecorderClosing::waitUntilClosed(path);
+        closings().wait(path, latestClosingBefore);
         writer = openSoundWriter(path, settings, error);
+        if (writer)
+            maximumLength = writer->maximumLength();
         return writer && place.open(path, DiskFile::Mode::Reading, error);
     }
     void fail(const Error &error) {
@@ -119,22 +127,29 @@ std::unique_ptr<RecorderFile> RecorderFile::open(
         return nullptr;
     auto file = std::make_unique<RecorderFile>();
     file->m_format = work->writer->format();
-    file->m_maximumLength = work->writer->maximumLength();
     file->m_place = {work->writer->position(), work->writer->length()};
     file->m_work = work;
     return file;
 }
 
-std::unique_ptr<RecorderFile> RecorderFile::reopen(
-    const Url &url, const AudioFileSettings &settings, const Former &former) {
+RecorderFile::Former RecorderFile::newFile(const AudioFileSettings &settings) {
+    AudioFormat format = settings.format;
+    if (settings.type == AudioFileSettings::Type::M4a)
+        format.sampleRate = aacSampleRate(format.sampleRate);
+    return {format, 0};
+}
+
+std::unique_ptr<RecorderFile> RecorderFile::openLater(const Url &url, const AudioFileSettings &settings,
+    const Former &former, const std::function<void()> &before) {
     auto file = std::make_unique<RecorderFile>();
     file->m_work = std::make_shared<Work>(url.path());
     file->m_format = former.format;
-    file->m_maximumLength = former.maximumLength;
     file->m_place = {former.length, former.length};
     // Who goes on with it wants to hear of failures.
     file->m_work->queue->suspend();
-    file->m_work->queue->async([work = file->m_work, settings, former] {
+    file->m_work->queue->async([work = file->m_work, settings, former, before] {
+        if (before)
+            before();
         Error error;
         const bool isSame = work->open(settings, &error) && work->writer->format() == former.format &&
                             work->writer->length() == former.length;
@@ -144,6 +159,10 @@ std::unique_ptr<RecorderFile> RecorderFile::reopen(
         work->fail(error ? error : Error::cocoa(CocoaError::FileWriteUnknown, work->path));
     });
     return file;
+}
+
+qint64 RecorderFile::room() const {
+    return m_work->maximumLength - m_place.position;
 }
 
 void RecorderFile::setEvents(Events events) {

@@ -63,13 +63,16 @@ public:
     /// What one file must know of another to go on with it.
     struct Former {
         AudioFormat format;
-        qint64 maximumLength = 0, length = 0;
+        qint64 length = 0;
     };
-    Former former() const { return {m_format, m_maximumLength, m_place.length}; }
-    /// Goes on with a file that was finished, without waiting for it. Where it isn't as it was, writing
-    /// fails. Begins with setEvents().
-    static std::unique_ptr<RecorderFile> reopen(
-        const Url &url, const AudioFileSettings &settings, const Former &former);
+    Former former() const { return {m_format, m_place.length}; }
+    /// Of a file that isn't there yet.
+    static Former newFile(const AudioFileSettings &settings);
+    /// Goes on with a file that was finished, or makes a new one, without waiting for it. Where it isn't as
+    /// it was, writing fails. Begins with setEvents(), and with the file once `before` has returned, in the
+    /// background.
+    static std::unique_ptr<RecorderFile> openLater(const Url &url, const AudioFileSettings &settings,
+        const Former &former, const std::function<void()> &before = {});
     /// Before anything is written.
     void setEvents(Events events);
 
@@ -79,7 +82,7 @@ public:
     qint64 length() const { return m_place.length; }
     const Place &place() const { return m_place; }
     /// Frames that still fit.
-    qint64 room() const { return m_maximumLength - m_place.position; }
+    qint64 room() const;
     /// False once a failure is known, after which nothing more is written. What a disk that doesn't answer
     /// leaves waiting is a failure, too, when it gets too much.
     bool write(const AudioBuffer &buffer, Error *error = nullptr);
@@ -95,7 +98,6 @@ private:
 
     std::shared_ptr<Work> m_work;
     AudioFormat m_format;
-    qint64 m_maximumLength = 0;
     Place m_place;
     std::unique_ptr<AudioConverter> m_converter;
 };

@@ -213,7 +213,7 @@ void Recording::moveBookmarks(const QStringList &uids, const RecordingEdit &inse
         const std::lock_guard lock(monitor());
         m_areUnreadBookmarksHeldBack = false;
         areUnread = !m_areBookmarksHydrated;
-        if (insertion.insertedLength <= 0)
+        if (insertion.insertedLength == 0)
             return;
         if (areUnread)
             for (QVariant &position : m_row.movedBookmarks)

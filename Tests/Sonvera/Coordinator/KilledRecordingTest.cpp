@@ -39,10 +39,6 @@ TEST_F(KilledRecording, DISABLED_Records) {
     const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
     UserDefaults::setCompressNewRecordings(step.endsWith(u"m4a"));
     load(memo, Mode::RecordingMode);
-    const auto keepNotes = [] {
-        TakeNotes::finishEarlier(make<Recording>());
-        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
-    };
     const auto go = [&](double tone, double seconds) {
         frequency = tone;
         ASSERT_TRUE(coordinator->start());
@@ -61,7 +57,8 @@ TEST_F(KilledRecording, DISABLED_Records) {
         UserDefaults::setAutoSplitRecordingTime(3);
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(1);
-        keepNotes();
+        TakeNotes::finishEarlier(make<Recording>());
+        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
         advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
         splits.first()->bookmarks()->addBookmarkAtPosition(1);
@@ -94,10 +91,11 @@ TEST_F(KilledRecording, DISABLED_Records) {
         coordinator->setInserting(step.startsWith(u"insert"));
         if (!step.startsWith(u"append"))
             coordinator->setPosition(1);
-        // As long as nobody is faster.
-        MainLoop::shared().advance(0.2);
-        keepNotes();
         go(500, 4);
+        if (step.contains(u"go-on")) {
+            coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+            advance(2);
+        }
         if (step.startsWith(u"pause"))
             coordinator->pause();
         if (step.startsWith(u"stop"))
@@ -120,13 +118,12 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         using CoordinatorTest::Stretch;
         using CoordinatorTest::wait;
     };
-    /// What the program was killed before it had saved.
-    enum Missing { Nothing, Row, RowAndNote };
     const struct {
         QString step;
         QList<Next::Stretch> sound;
         bool movesBookmark = false;
-        Missing missing = Nothing;
+        /// The program was killed before it had saved the memo's row.
+        bool lacksRow = false;
     } cases[] = {
         {u"open"_qs, {}},
         {u"begin"_qs, {}},
@@ -134,17 +131,17 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"append"_qs, {{300, 4}, {500, 0}}},
         {u"overwrite"_qs, {{300, 1}, {500, 0}}},
         {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
-        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, Row},
-        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, RowAndNote},
-        {u"overwrite"_qs, {{300, 1}, {500, 0}}, false, RowAndNote},
-        {u"append"_qs, {{300, 4}, {500, 0}}, false, Row},
+        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, true},
+        {u"insert-and-go-on"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
+        {u"overwrite-and-go-on"_qs, {{300, 1}, {500, 0}}},
+        {u"append"_qs, {{300, 4}, {500, 0}}, false, true},
         {u"pause"_qs, {{300, 1}, {500, 0}}},
         {u"stop"_qs, {{300, 1}, {500, 0}}},
         {u"split"_qs, {{300, 0}}},
-        {u"split"_qs, {{300, 0}}, false, Row},
+        {u"split"_qs, {{300, 0}}, false, true},
         {u"close"_qs, {{300, 4}, {500, 0}}},
     };
-    for (const auto &[step, sound, movesBookmark, missing] : cases) {
+    for (const auto &[step, sound, movesBookmark, lacksRow] : cases) {
         for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
             SCOPED_TRACE(qPrintable(step + u' ' + format));
             const QTemporaryDir home;
@@ -157,14 +154,11 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                 {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
             ASSERT_TRUE(program.waitForFinished(-1));
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
-            if (missing != Nothing)
-                outputOf(u"sqlite3"_qs, {home.filePath(u"memos.sql"_qs),
-                                            u"UPDATE recordings SET sourceFileDescriptions=NULL, fileName="
-                                            "replace(fileName,'Memo 1.','Memo.')"_qs});
-            if (missing == RowAndNote) {
-                useHome(home.path());
-                ASSERT_TRUE(QDir(notes()).removeRecursively() && QFile::rename(formerNotes(), notes()));
-            }
+            if (lacksRow)
+                outputOf(u"sqlite3"_qs,
+                    {home.filePath(u"memos.sql"_qs), u"UPDATE recordings SET sourceFileDescriptions=NULL, "
+                                                     "playTime=min(playTime,4), fileName="
+                                                     "replace(fileName,'Memo 1.','Memo.')"_qs});
 
             Next next(home.path());
             next.finishWork();

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -433,6 +434,75 @@ TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
     EXPECT_EQ(memo->sourceFileDescriptions().size(), 5);
     EXPECT_NEAR(expectSound(*memo, {{300, 1}, {300, 0}, {300, 3}}), 6, 0.02);
     EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), 8, 0.02);
+}
+
+// Killed in between, the take would become a memo of its own.
+TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
+    struct SlowDisk final : FileWrites {
+        int rename(const char *from, const char *to, unsigned flags) override {
+            if (strstr(to, "/Takes/"))
+                mayNote.wait(60);
+            return FileWrites::rename(from, to, flags);
+        }
+        Semaphore mayNote;
+    };
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    coordinator->stop();
+    finishWork();
+    // It stays: a file may still be on its way to it at the end.
+    SlowDisk &disk = *new SlowDisk;
+    FileWrites::replace(&disk);
+    const QDir folder(Recording::localReferenceURL().path());
+    const auto filesOfMemo = [&] { return folder.entryList({u"Memo*"_qs}, QDir::Files).size(); };
+    const qsizetype before = filesOfMemo();
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    frequency = 500;
+    ASSERT_TRUE(coordinator->start());
+    MainLoop::shared().advance(2);
+    EXPECT_EQ(filesOfMemo(), before);
+    disk.mayNote.signal();
+    ASSERT_TRUE(wait([&] { return coordinator->position() > 2.8; }));
+    EXPECT_EQ(filesOfMemo(), before + 1);
+
+    coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+    MainLoop::shared().advance(2);
+    EXPECT_EQ(filesOfMemo(), before + 1);
+    for (int i = 0; i < 10; ++i)
+        disk.mayNote.signal();
+    ASSERT_TRUE(wait([&] { return coordinator->position() > 4.8; }));
+    EXPECT_EQ(filesOfMemo(), before + 2);
+    coordinator->stop();
+    finishWork();
+    FileWrites::replace(nullptr);
+    expectSound(*memo, {{300, 1}, {500, 4}, {300, 3}});
+}
+
+TEST_F(RecordingAudioManagerTest, WhatFollowsATakeMovesBackWithItsLostEnd) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(3);
+    coordinator->setPosition(1);
+    coordinator->setInserting(true);
+    record(500, 4);
+    coordinator->stop();
+    finishWork();
+    const RecordingTake take{
+        .fileName = SourceDescription::url(memo->sourceFileDescriptions()[1]).lastPathComponent(),
+        .isInserting = true,
+        .bookmarksToMove = {bookmark->uid()},
+        .positionOfFile = 1};
+    for (const double rest : {2.5, 0.0}) {
+        placeTake(memo, take, rest);
+        MainLoop::shared().runPending();
+        EXPECT_NEAR(memo->duration(), 4 + rest, 0.001);
+        EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), 3 + rest, 0.001);
+    }
+    EXPECT_EQ(memo->sourceFileDescriptions().size(), 1);
+    finishWork();
 }
 
 TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
