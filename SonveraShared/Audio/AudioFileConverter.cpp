@@ -25,7 +25,7 @@ struct Stretch {
 };
 
 /// Both ends are found in the same way, so that the parts of a file that was cut meet exactly.
-Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate, bool isOnlyPart) {
+Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate, bool mayBeWhole) {
     const auto frameAt = [&](double seconds) {
         return qint64(std::clamp(std::round(seconds * sampleRate), 0.0, double(fileLength)));
     };
@@ -36,7 +36,7 @@ Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleR
     // What is stored about a whole file may be a little off. With another part, both would play its end.
     constexpr double Tolerance = 0.1;
     const bool isWhole =
-        isOnlyPart && stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
+        mayBeWhole && stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
     if (length > 0 && !isWhole)
         stretch.to = frameAt(position + length);
     const qint64 unboosted =
@@ -97,8 +97,11 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
         const Url url = urlOf(description);
         const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
         const int sampleRate = source.fileFormat.format.sampleRate;
+        // Beside others, only an MP3's length is uncertain. What little was cut off elsewhere stays away.
+        const bool mayBeWhole =
+            parts[url] == 1 && (descriptions.size() == 1 || url.pathExtension().toLower() == u"mp3"_qs);
         const Stretch stretch =
-            source.error ? Stretch() : stretchOf(description, source.length, sampleRate, parts[url] == 1);
+            source.error ? Stretch() : stretchOf(description, source.length, sampleRate, mayBeWhole);
         const auto insert = [&](qint64 from, qint64 to, double boost) {
             if (from >= to)
                 return;

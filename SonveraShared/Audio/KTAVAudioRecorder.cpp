@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -181,7 +182,7 @@ void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
     m_formerFiles = {};
     // An empty one may not count as empty.
     m_closedTarget.reset();
-    if (files.target->length() > 0 && tellsFailure)
+    if (files.target->length() > 0)
         m_closedTarget = files.target->former();
     if (files.backup) {
         files.backup->endStretch();
@@ -190,8 +191,10 @@ void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
         m_formerFiles.backupURLs = files.backup->urls();
     }
     files.target->finish(m_formerFiles.target);
-    if (!tellsFailure)
+    if (!tellsFailure) {
+        measureClosedTarget();
         return;
+    }
     DispatchQueue::global()->async([weak = m_delegate, url = m_url, closing = m_formerFiles.target] {
         Error error = closing->waitUntilClosed();
         if (!error)
@@ -201,6 +204,25 @@ void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
         MainLoop::shared().post([weak, url, error] {
             if (const auto delegate = weak.lock())
                 delegate->audioRecorderFormerTargetDidFail(url, error);
+        });
+    });
+}
+
+/// One that broke off may be shorter than it seemed.
+void KTAVAudioRecorder::measureClosedTarget() {
+    DispatchQueue::global()->async([weak = weak_from_this(), url = m_url, closing = m_formerFiles.target] {
+        closing->waitUntilClosed();
+        std::optional<RecorderFile::Former> found;
+        if (const auto file = AudioFileReader::open(url.path()))
+            found = {file->format(), file->length()};
+        MainLoop::shared().post([weak, url, found] {
+            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
+            if (!self || self->m_url != url || self->m_files.target)
+                return;
+            self->m_closedTarget = found;
+            if (found)
+                self->setPosition({std::min(self->m_position.frame, found->length), found->length,
+                    found->format.sampleRate});
         });
     });
 }

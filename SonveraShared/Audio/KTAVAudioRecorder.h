@@ -200,6 +200,7 @@ private:
         const Opening &openTarget, Error *error);
     Files exchangeFiles(Files files);
     void close(Files files, bool tellsFailure = true);
+    void measureClosedTarget();
     void takePosition();
     void setPosition(const Position &position);
 

@@ -105,8 +105,10 @@ bool Mpeg4SoundWriter::write(const float *samples, qint64 frames, Error *error) 
             const auto start = std::chrono::steady_clock::now();
             store(false, &m_failure);
             const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
-            // Less often where it takes long: on a slow disk, or in a long file.
-            m_pause = std::max(ShortestPause, taken.count() * 10);
+            // Less often where it takes long, on a slow disk or in a file of many hours: it never takes more
+            // than this share of the time.
+            constexpr double Share = 0.25;
+            m_pause = std::max(ShortestPause, taken.count() / Share);
         }
     }
     return !m_failure || fail(error, m_failure);

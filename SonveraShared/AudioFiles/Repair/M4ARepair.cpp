@@ -1,5 +1,8 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 
+#include "MPEG4/Document.h"
+#include "MPEG4/Track.h"
+#include "Platform/Audio/AacEncoder.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Date.h"
@@ -94,8 +97,10 @@ static bool repairRootAtoms(M4AFile &file, const RepairProgress &progress) {
     if (file.ftypSize < 16 || file.ftypSize > end)
         return false;
     // The recorder notes the rate here until it's done.
-    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); sampleRateIndexOf(noted) != 15)
+    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); sampleRateIndexOf(noted) != 15) {
         file.expectedSampleRate = noted;
+        file.isUnfinished = true;
+    }
 
     locateRootAtoms(file, 0);
     if (!file.mdat.isFound()) {
@@ -195,19 +200,41 @@ static bool plays(const QString &path, double duration) {
     return duration == 0 || std::abs(found - duration) < 0.25 + duration / 20;
 }
 
+// The recorder's sound begins with what its encoder needs to start, which isn't heard.
+static void hidePriming(const QString &path) {
+    Mpeg4Document document;
+    if (!document.open(path, DiskFile::Mode::Writing))
+        return;
+    Box &movie = document.movie();
+    for (Box *track : tracksOf(movie)) {
+        const quint64 rate = trackTimescale(*track), duration = mediaDuration(*track);
+        if (trackTypeOf(*track) != fourCharCode("soun") || !editsOf(*track).empty() || rate == 0 ||
+            duration <= AacEncoder::Priming)
+            continue;
+        // So that the length is exact.
+        setMovieTimescale(movie, quint32(rate));
+        setEdits(*track, {{duration - AacEncoder::Priming, AacEncoder::Priming}});
+        setTrackDuration(*track, duration - AacEncoder::Priming);
+        setMovieDuration(movie, duration - AacEncoder::Priming);
+        document.commit();
+        return;
+    }
+}
+
 bool M4ARepair(
     const QString &path, const ProgressCallback &callback, quint32 expectedSampleRate, Error *error) {
     const RepairProgress progress(callback);
     const quint32 creationTime = creationTimeOf(path);
     bool isModified = false;
+    bool isUnfinished = false, isRepaired = false;
     size_t oldFrameCount = 0;
     // What was taken over from the old movie may be damaged in a way that only shows when it's played.
     for (SalvagedParts parts : {SalvagedParts::All, SalvagedParts::AllButSound, SalvagedParts::None}) {
         M4AFile file{.creationTime = creationTime, .expectedSampleRate = expectedSampleRate};
         if (!file.stream.open(path, error))
             return false;
-        const bool isRepaired = repairRootAtoms(file, progress.part(0, 0.2)) &&
-                                repairMovie(file, parts, progress.part(0.2, 0.99)) && tidyRootAtoms(file);
+        isRepaired = repairRootAtoms(file, progress.part(0, 0.2)) &&
+                     repairMovie(file, parts, progress.part(0.2, 0.99)) && tidyRootAtoms(file);
         isModified |= file.isModified;
         if (file.isFull)
             return fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
@@ -217,10 +244,16 @@ bool M4ARepair(
             return fail(error, Error::cocoa(CocoaError::UserCancelled, path));
         oldFrameCount = std::max(oldFrameCount, file.oldFrameCount);
         const bool isShorter = file.frameCount + toleratedLoss(oldFrameCount) < oldFrameCount;
-        if (isRepaired && !isShorter && plays(path, file.duration)) {
-            progress.report(1, 1);
-            return isModified;
-        }
+        isUnfinished = file.isUnfinished;
+        isRepaired = isRepaired && !isShorter && plays(path, file.duration);
+        if (isRepaired)
+            break;
+    }
+    if (isRepaired) {
+        if (isUnfinished)
+            hidePriming(path);
+        progress.report(1, 1);
+        return isModified;
     }
     return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
 }

@@ -63,6 +63,17 @@ TEST_F(AudioFileConverterTest, PlacesTheStretchesOfAnEditList) {
     }
 }
 
+TEST_F(AudioFileConverterTest, LeavesOutTheLittleThatWasCutOffBesideOthers) {
+    const Url next = file("next.wav", 1);
+    for (const auto &[name, seconds] : {std::pair("a.m4a", 1.95), std::pair("a.mp3", 2.0)}) {
+        const Url url = file(name, 2);
+        const auto composition = AudioFileConverter::compositionFromSourceFileDescription(
+            {description(url, {{"Length", 1.95}}), description(next)});
+        ASSERT_TRUE(composition);
+        EXPECT_NEAR(composition->duration().seconds(), seconds + 1, 0.001) << name;
+    }
+}
+
 TEST_F(AudioFileConverterTest, TellsEverySourceThatIsLeftOut) {
     const Url good = file("good.wav", 1), gone = Url::fromFilePath(folder.filePath("gone.wav"), false),
               broken = Url::fromFilePath(folder.filePath("broken.wav"), false);

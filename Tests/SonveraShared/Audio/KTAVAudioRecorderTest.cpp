@@ -9,6 +9,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <csignal>
@@ -304,6 +305,42 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
                 listener->takeTold();
             }
         }
+    }
+}
+
+TEST_F(KTAVAudioRecorderTest, OpensAFileThatBrokeOffInTheBackground) {
+    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+        const Url memo = place(name);
+        ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
+        record(3, 500);
+        const auto breakOff = [&] {
+            ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !recorder->isRecording(); }, 60));
+            recorder->formerFiles().target->waitUntilStored();
+        };
+        {
+            const FailingFileWrites full(1, ENOSPC, true);
+            advance(0.2);
+            breakOff();
+        }
+        const auto isMeasured = [&] { return recorder->frameLength() == soundOf(memo).frames(); };
+        ASSERT_TRUE(MainLoop::shared().runUntil(isMeasured, 60));
+        const double length = recorder->duration();
+        EXPECT_GT(length, 2.8);
+        // Nobody waits to hear that it can't be opened.
+        const QString away = folder.filePath(u"away"_qs);
+        ASSERT_TRUE(QFile::rename(memo.path(), away) && QDir().mkdir(memo.path()));
+        EXPECT_TRUE(recorder->record());
+        breakOff();
+        ASSERT_TRUE(QDir().rmdir(memo.path()) && QFile::rename(away, memo.path()));
+        EXPECT_EQ(listener->takeTold().count(u"error"_qs), 2);
+
+        ASSERT_TRUE(recorder->setURL(memo));
+        record(1, 700);
+        recorder->stop();
+        const AudioBuffer sound = soundOf(memo);
+        EXPECT_NEAR(double(sound.frames()) / Format.sampleRate, length + 1, 0.001);
+        expectTone(sound, 500, 0, length);
+        expectTone(sound, 700, length, length + 1);
     }
 }
 

@@ -245,6 +245,12 @@ TEST_F(M4ARepairTest, FinishesRecordingsThatWereInterrupted) {
             ASSERT_TRUE(reader);
             EXPECT_EQ(reader->format().sampleRate, foundRate);
             EXPECT_NEAR(double(reader->length()), 5 * sampleRate, 4096);
+            if (file != interrupted)
+                continue;
+            // What goes on in it begins without a gap.
+            AudioBuffer start(reader->format(), 1024);
+            ASSERT_EQ(reader->read(start.samples(), start.frames()), start.frames());
+            EXPECT_GT(strength(start, 440, 0, start.frames()), 0.3);
         }
     }
 }
