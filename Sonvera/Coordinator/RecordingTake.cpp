@@ -12,6 +12,15 @@ using namespace SourceDescription;
 
 /// Less than a frame.
 constexpr double Nothing = 1e-6;
+/// In seconds. A memo whose file has become shorter yet was changed by others.
+constexpr double MostLost = 2;
+
+void moveBookmarksBack(Recording &recording, double from, double length) {
+    QStringList uids;
+    for (const auto &bookmark : recording.bookmarks()->bookmarksAfterPosition(from)->bookmarks())
+        uids.append(bookmark->uid());
+    recording.moveBookmarks(uids, {from, 0, -length});
+}
 
 /// The stretch that was split for a take goes on as one.
 void join(QVariantList &descriptions, qint64 index) {
@@ -34,10 +43,7 @@ double RecordingTake::recordingDurationFor(double fileDuration) const {
 }
 
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration) {
-    if (take.isOwnFile) {
-        // Other takes have followed, and the memo is longer than its file.
-        if (recording->containsSourceFileDescriptions())
-            return {};
+    if (take.isOwnFile && !recording->containsSourceFileDescriptions()) {
         recording->setDuration(fileDuration);
         return {take.lengthInFile, 0, std::max(fileDuration - take.lengthInFile, 0.0)};
     }
@@ -45,21 +51,31 @@ RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake
     const auto setList = [&](const QVariantList &list) { recording->setSourceFileDescriptions(list); };
     QVariantList descriptions = recording->sourceFileDescriptions();
     qint64 index = descriptions.size() - 1;
-    while (index >= 0 && url(descriptions[index]).lastPathComponent() != take.fileName)
+    const QString name = take.isOwnFile ? ownName : take.fileName;
+    while (index >= 0 && url(descriptions[index]).lastPathComponent() != name)
         --index;
     RecordingEdit edit;
+    double lostLength = 0;
     const QScopeGuard guard([&] {
-        if (take.isInserting)
-            recording->moveBookmarks(take.bookmarksToMove,
-                {take.positionOfBookmarksToMove(), 0, edit.insertedLength - edit.removedLength});
+        if (lostLength > 0)
+            moveBookmarksBack(*recording, edit.position + lostLength, lostLength);
+        else if (take.isInserting)
+            recording->moveBookmarks(
+                take.bookmarksToMove, {take.positionOfBookmarksToMove(), 0, edit.insertedLength});
     });
     if (index < 0)
         return edit;
     QVariant &description = descriptions[index];
-    const double former = length(description), length = std::max(fileDuration - from(description), 0.0),
+    const double former = length(description), rest = std::max(fileDuration - from(description), 0.0),
                  start = recording->playTimeTillFileDescriptionIndex(index);
+    // What others have cut off the memo's own file stays away.
+    const double length = take.isOwnFile ? std::min(rest, former) : rest;
     // A crash may have cost the end of a take that had its place already.
-    edit = {start + std::min(former, length), std::max(former - length, 0.0), std::max(length - former, 0.0)};
+    const double lost = std::max(former - length, 0.0);
+    if (take.isOwnFile && (lost <= Nothing || lost > MostLost))
+        return edit;
+    lostLength = lost;
+    edit = {start + std::min(former, length), lostLength, std::max(length - former, 0.0)};
     if (length <= Nothing) {
         descriptions.removeAt(index);
         join(descriptions, index);

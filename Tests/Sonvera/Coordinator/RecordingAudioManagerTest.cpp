@@ -481,28 +481,37 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
 }
 
 TEST_F(RecordingAudioManagerTest, WhatFollowsATakeMovesBackWithItsLostEnd) {
-    const auto memo = newMemo();
-    load(memo, Mode::RecordingMode);
-    record(300, 4);
-    const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(3);
-    coordinator->setPosition(1);
-    coordinator->setInserting(true);
-    record(500, 4);
-    coordinator->stop();
-    finishWork();
-    const RecordingTake take{
-        .fileName = SourceDescription::url(memo->sourceFileDescriptions()[1]).lastPathComponent(),
-        .isInserting = true,
-        .bookmarksToMove = {bookmark->uid()},
-        .positionOfFile = 1};
-    for (const double rest : {2.5, 0.0}) {
-        placeTake(memo, take, rest);
-        MainLoop::shared().runPending();
-        EXPECT_NEAR(memo->duration(), 4 + rest, 0.001);
-        EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), 3 + rest, 0.001);
+    for (const bool inserts : {true, false}) {
+        SCOPED_TRACE(inserts);
+        const auto memo = newMemo();
+        load(memo, Mode::RecordingMode);
+        record(300, 8);
+        const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(7);
+        coordinator->setPosition(1);
+        coordinator->setInserting(inserts);
+        record(500, 4);
+        coordinator->stop();
+        finishWork();
+        const double duration = memo->duration(), position = inserts ? 11 : 7;
+        const QVariantList parts = memo->sourceFileDescriptions();
+        // The memo's own file may have lost its end, too.
+        placeTake(memo, {.fileName = memo->fileName(), .isOwnFile = true}, 7.5);
+        EXPECT_NEAR(memo->duration(), duration - 0.5, 0.001);
+        const RecordingTake take{.fileName = SourceDescription::url(parts[1]).lastPathComponent(),
+            .isInserting = inserts,
+            .bookmarksToMove = {bookmark->uid()},
+            .positionOfFile = 1};
+        for (const double rest : {2.5, 0.0}) {
+            placeTake(memo, take, rest);
+            MainLoop::shared().runPending();
+            EXPECT_NEAR(memo->duration(), duration - 0.5 - 4 + rest, 0.001);
+            EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), position - 4 + rest, 0.001);
+        }
+        // It's somewhere else, and may come back.
+        placeTake(memo, {.fileName = memo->fileName(), .isOwnFile = true}, 0);
+        EXPECT_NEAR(memo->duration(), duration - 0.5 - 4, 0.001);
+        finishWork();
     }
-    EXPECT_EQ(memo->sourceFileDescriptions().size(), 1);
-    finishWork();
 }
 
 TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
