@@ -231,9 +231,10 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
             memo->bookmarks()->addObject(variantOf(added));
         memo->moveBookmarks({added->uid(), last->uid()}, {1, 0, 2});
         ASSERT_TRUE(memo->commitRow());
+        // Its file gets nothing any more.
+        const auto killed = memo;
+        const MemoFileLock::Hold hold = isKilled ? killed->fileLock()->take() : MemoFileLock::Hold();
         if (isKilled) {
-            // Its file gets nothing any more.
-            const MemoFileLock::Hold hold = memo->fileLock()->take();
             memo->databaseDidClose();
             finishWork();
             list = make<RecordingListWithDBStorage>(path);
