@@ -67,7 +67,8 @@ bool removeFile(
             if (!error)
                 break;
         }
-        isDone = true;
+        // A folder that is out of reach still has it.
+        isDone = KT_fileExistsAtURL(place) || hasMemoFileGone(place);
     };
     coordinator.write(
         Url::fromFilePath(file.path, false), FileCoordinator::WritingForDeleting, remove, &error);

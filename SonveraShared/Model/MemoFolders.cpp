@@ -7,8 +7,10 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QCryptographicHash>
+#include <QUuid>
 #include <QtEndian>
 
 #include <algorithm>
@@ -16,10 +18,42 @@
 
 namespace {
 
-/// Null while nobody is signed in.
-Url markerURL() {
-    const Url folder = Recording::ubiquitousReferenceURL();
-    return folder ? folder.appendingPathComponent(QStringLiteral(".Sonvera")) : folder;
+/// A hidden file names the folder, and the settings keep the name: the place where a disk is mounted may have
+/// been a folder of memos itself.
+struct Marker {
+    /// Null while nobody is signed in.
+    Url url;
+    QString key;
+
+    explicit Marker(const Url &folder, const QString &key)
+        : url(folder ? folder.appendingPathComponent(QStringLiteral(".Sonvera")) : folder)
+        , key(key) {}
+    QByteArray name() const {
+        DiskFile file;
+        return file.open(url.path(), DiskFile::Mode::Reading) ? file.readAt(0, file.size()) : QByteArray();
+    }
+    QByteArray knownName() const { return UserDefaults::standardUserDefaults().string(key).toUtf8(); }
+    bool isKnown() const { return url && !knownName().isEmpty() && name() == knownName(); }
+    bool claim() const {
+        auto &files = FileManager::defaultManager();
+        QByteArray name = this->name();
+        if (name.isEmpty()) {
+            name = QUuid::createUuid().toByteArray(QUuid::WithoutBraces);
+            if (!files.createFolder(url.deletingLastPathComponent().path(), true) ||
+                !files.writeFile(name, url.path()))
+                return false;
+        }
+        UserDefaults::standardUserDefaults().set(key, QString::fromUtf8(name));
+        return true;
+    }
+};
+
+Marker cloudMarker() {
+    return Marker(Recording::ubiquitousReferenceURL(), QStringLiteral("CloudFolderName"));
+}
+
+Marker localMarker() {
+    return Marker(Recording::localReferenceURL(), QStringLiteral("MemoFolderName"));
 }
 
 bool isFolder(const QByteArray &path) {
@@ -30,16 +64,27 @@ bool isFolder(const QByteArray &path) {
 } // namespace
 
 bool isCloudFolderInReach() {
-    const Url marker = markerURL();
-    return marker && isThere(systemPath(marker.path()));
+    const Marker marker = cloudMarker();
+    return marker.isKnown() ||
+           (marker.url && marker.knownName().isEmpty() && isThere(systemPath(marker.url.path())));
 }
 
 bool claimCloudFolder() {
-    const Url marker = markerURL();
-    auto &files = FileManager::defaultManager();
-    return marker &&
-           (isCloudFolderInReach() || (files.createFolder(Recording::ubiquitousReferenceURL().path(), true) &&
-                                          files.writeFile("", marker.path())));
+    const Marker marker = cloudMarker();
+    return marker.url && (marker.isKnown() || marker.claim());
+}
+
+bool isLocalFolderInReach() {
+    const Marker marker = localMarker();
+    return marker.knownName().isEmpty() || marker.isKnown();
+}
+
+bool isLocalFolderClaimed() {
+    return localMarker().isKnown();
+}
+
+bool claimLocalFolder() {
+    return localMarker().claim();
 }
 
 quint64 numberOfFile(const Url &url) {
@@ -87,7 +132,10 @@ bool hasMemoFileGone(const Url &url) {
     const QByteArray path = systemPath(url.path());
     if (isThere(path) || errno != ENOENT)
         return false;
-    return KT_isUbiquitous(url) ? isCloudFolderInReach() : isFolder(parentOf(path));
+    if (KT_isUbiquitous(url))
+        return isCloudFolderInReach();
+    const bool isMemo = url.deletingLastPathComponent().path() == Recording::localReferenceURL().path();
+    return isFolder(parentOf(path)) && (!isMemo || isLocalFolderInReach());
 }
 
 bool isMemoFileName(const QString &name) {

@@ -11,6 +11,12 @@ bool isCloudFolderInReach();
 /// Makes that file, and the folder if need be. Only for a cloud that holds no known memo, or shows one.
 bool claimCloudFolder();
 
+/// The same for the folder on this device, which may lie on another disk. True until it was claimed.
+bool isLocalFolderInReach();
+bool isLocalFolderClaimed();
+/// Only while no known memo is missing there.
+bool claimLocalFolder();
+
 /// The file system's number of it, which a file keeps under another name; 0 when there is none.
 quint64 numberOfFile(const Url &url);
 /// The same for files of the same content, of which only parts are read. 0 when it can't be read.

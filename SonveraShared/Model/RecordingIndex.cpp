@@ -20,15 +20,24 @@ void RecordingIndex::insertKeys(const Entry &entry) {
         m_byFingerprint.insert(entry.fingerprint, entry.recording.get());
     if (!entry.uid.isEmpty())
         m_byUid.insert(entry.uid, entry.recording.get());
-    for (const QString &name : entry.names)
+    for (const QString &name : entry.names) {
         m_byName.insert(name, entry.recording.get());
+        noteFileNameOfMemo(name);
+    }
 }
 
 void RecordingIndex::removeKeys(const Entry &entry) {
     m_byFingerprint.remove(entry.fingerprint, entry.recording.get());
     m_byUid.remove(entry.uid, entry.recording.get());
-    for (const QString &name : entry.names)
+    for (const QString &name : entry.names) {
         m_byName.remove(name, entry.recording.get());
+        forgetFileNameOfMemo(name);
+    }
+}
+
+RecordingIndex::~RecordingIndex() {
+    for (const Entry &entry : std::as_const(m_entries))
+        removeKeys(entry);
 }
 
 bool RecordingIndex::add(const Recording::Pointer &recording, Recording::Pointer *taken) {

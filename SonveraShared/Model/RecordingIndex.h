@@ -8,6 +8,11 @@
 /// is right at its moment.
 class RecordingIndex {
 public:
+    RecordingIndex() = default;
+    ~RecordingIndex();
+    RecordingIndex(const RecordingIndex &) = delete;
+    RecordingIndex &operator=(const RecordingIndex &) = delete;
+
     /// False when it's there already, or when another memo has its uid; `taken` is that one.
     bool add(const Recording::Pointer &recording, Recording::Pointer *taken = nullptr);
     /// False when it wasn't there.

@@ -166,6 +166,8 @@ private:
     /// would belong to by its name.
     void followExchanges(const QList<KnownFile> &files);
     void removeMissingAndSentRecordings(const QSet<const Recording *> &present);
+    /// From now on, the memos of another folder in its place aren't taken for deleted ones.
+    void claimLocalFolderIfWhole();
     /// Whether the cloud's folder is there. Makes it for the first memo.
     bool prepareCloudFolder();
     bool followsCloudItem(const Url &url) const;
@@ -193,7 +195,7 @@ private:
 
     RecordingIndex m_index;
     std::atomic<qint64> m_recordingsSortingType = -1;
-    std::atomic<bool> m_useiCloud = false;
+    std::atomic<bool> m_useiCloud = false, m_hasToldOfMissingFolder = false;
     std::shared_ptr<DispatchQueue> m_presentedItemQueue;
     Observation m_settingsObservation, m_activeObservation, m_inactiveObservation;
 

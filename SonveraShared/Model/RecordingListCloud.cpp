@@ -11,7 +11,7 @@
 
 bool RecordingList::prepareCloudFolder() {
     if (isCloudFolderInReach())
-        return true;
+        return claimCloudFolder();
     QList<Recording::Pointer> known = m_index.recordings();
     known.removeIf([](const auto &recording) { return !recording->isCurrentURLUbiquitous(); });
     const bool isIt = known.isEmpty() || std::any_of(known.begin(), known.end(), [](const auto &recording) {

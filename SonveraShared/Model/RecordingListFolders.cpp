@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -55,6 +56,7 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
         if (hasCloud)
             present.unite(updateAndAddRecordings(true));
         removeMissingAndSentRecordings(present);
+        claimLocalFolderIfWhole();
     };
     return startSynchronizing(listOperationQueue(), update, &m_updateAndAddRecordingsProgress);
 }
@@ -231,6 +233,21 @@ void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *>
         return;
     Recording::memosLogger()->debug("Auto deleting sent memos %@", descriptionForRecordings(sent));
     eraseAndRemoveRecordings(sent);
+}
+
+void RecordingList::claimLocalFolderIfWhole() {
+    if (isLocalFolderClaimed())
+        return;
+    const auto recordings = m_index.recordings();
+    if (std::none_of(recordings.begin(), recordings.end(), [](const auto &recording) {
+            return !recording->fileName().isEmpty() && !recording->isCurrentURLUbiquitous() &&
+                   !KT_fileExistsAtURL(recording->currentURL());
+        }))
+        claimLocalFolder();
+    else if (!isLocalFolderInReach() && !m_hasToldOfMissingFolder.exchange(true))
+        ModelAlert{localizedText(QStringLiteral("NoMemoFolderTitle")),
+            localizedText(QStringLiteral("NoMemoFolderMessage")), {}}
+            .present();
 }
 
 void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recordings, bool keepsBookmarks) {

@@ -210,9 +210,10 @@ ReservedFileName Recording::reserveUniqueFileName(
         reserved = isOwn ? nullptr : reserveFileName(name);
         if (isOwn)
             return true;
-        if (reserved && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+        if (reserved &&
+            (isFileNameOfMemo(name) || std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
                 return folder && isThere(systemPath(folder.appendingPathComponent(name).path()));
-            }))
+            })))
             reserved = nullptr;
         return bool(reserved);
     };

@@ -10,3 +10,9 @@ using ReservedFileName = std::shared_ptr<const QString>;
 
 /// Null when somebody has it. Any thread may ask; either Unicode form is the same name.
 ReservedFileName reserveFileName(const QString &name);
+
+// Names that the listed memos have keep out new ones, also while their folder can't be reached. A name counts
+// as often as it was noted.
+void noteFileNameOfMemo(const QString &name);
+void forgetFileNameOfMemo(const QString &name);
+bool isFileNameOfMemo(const QString &name);

@@ -303,6 +303,44 @@ TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
     ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
 }
 
+TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
+    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs, u"deleted.m4a"_qs})
+        put(local(name));
+    scan();
+    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+    memo->setLastPosition(0.5);
+    const QString documents = Recording::documentsReferencePath(), away = documents + u".away"_qs;
+    // What is left where a disk was mounted may have been the memo folder once.
+    for (const bool wasMemoFolder : {false, true}) {
+        ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
+        ASSERT_TRUE(QDir().mkpath(documents));
+        if (QFile file(local(u".Sonvera"_qs)); wasMemoFolder)
+            ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("another") > 0);
+        put(folder.filePath(u"a.m4a"_qs));
+        const auto added = list->addRecordingFromURL(Url::fromFilePath(folder.filePath(u"a.m4a"_qs), false));
+        ASSERT_TRUE(added);
+        EXPECT_EQ(added->fileName(), u"a 2.m4a"_qs);
+        if (const auto deleted = list->recordingForFileName(u"deleted.m4a"_qs))
+            list->eraseAndRemoveRecording(deleted);
+        settle();
+        scan();
+        EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"a"_qs, u"b"_qs}));
+        ASSERT_TRUE(QDir(documents).removeRecursively());
+        ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
+        list = nullptr;
+        settle();
+        list = make<RecordingListWithDBStorage>(path);
+        settle();
+        scan();
+        EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
+        EXPECT_EQ(list->recordingForFileName(u"a.m4a"_qs)->lastPosition(), 0.5);
+    }
+    // There, what is missing was deleted.
+    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_qs)));
+    scan();
+    EXPECT_EQ(titles(), QStringList{u"a"_qs});
+}
+
 TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
     for (const QString &name : {u"old.m4a"_qs, u"new.m4a"_qs, u"unsent.m4a"_qs})
         put(local(name));
