@@ -8,6 +8,13 @@ constexpr double secondsPerDay = 86400;
 /// The timer comes a little late, so that the entry is surely too old by then.
 constexpr double expirationDelay = 5;
 
+/// A device without a battery for its clock begins in 1970 and learns the time later.
+bool isFromWrongClock(Date date, Date now) {
+    constexpr Date year2020(599'616'000);
+    constexpr double day = 86400;
+    return date < year2020 || date.secondsSince(now) > day;
+}
+
 QString classNameOf(const QVariant &value) {
     if (const auto archivable = objectOf<Archivable>(value))
         return archivable->archivedClassName();
@@ -395,6 +402,13 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
     m_needsUpdate = false;
     const Date now = Date::now();
     updateWeightsForDecay(now);
+    // Their time begins anew: else they'd go at once, or never.
+    if (m_itemExpirationTime > 0)
+        for (const Entry &entry : std::as_const(m_entries))
+            if (isFromWrongClock(entry->date, now)) {
+                entry->date = now;
+                m_needsSort = m_needsSave = true;
+            }
     if (std::exchange(m_needsSort, false) && m_sortOrder != None)
         std::stable_sort(m_entries.begin(), m_entries.end(), [this](const Entry &left, const Entry &right) {
             return comesBefore(m_sortOrder, *left, *right);

@@ -96,6 +96,19 @@ TEST_F(KTNSRecentItemListTest, AnEntryThatIsMadeTooOldGoesAtTheNextQuery) {
     EXPECT_TRUE(list->sortedItems().isEmpty());
 }
 
+TEST_F(KTNSRecentItemListTest, WhatCameWhileTheClockWasWrongStaysForItsTime) {
+    list->setItemExpirationTime(60);
+    for (const Date date : {Date::since1970(10), Date::now().addingSeconds(1e9)}) {
+        list->addItem(u"a"_qs);
+        list->setDate(date, 0);
+        list->setNeedsSave(false);
+        EXPECT_EQ(list->sortedItems(), QVariantList{u"a"_qs});
+        EXPECT_TRUE(list->needsSave());
+        MainLoop::shared().advance(70);
+        EXPECT_EQ(list->count(), 0);
+    }
+}
+
 TEST_F(KTNSRecentItemListTest, RefusesListsThatDontMatch) {
     list->addItem(u"kept"_qs);
     const QList<qint64> weights{1};
