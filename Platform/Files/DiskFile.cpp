@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <string>
 #include <vector>
 
@@ -191,4 +192,17 @@ bool DiskFile::sync(Error *error) {
     if (FileWrites::current().sync(m_descriptor) != 0)
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
+}
+
+bool DiskFile::isOpenForWriting(const QString &path) {
+    DiskFile file;
+    if (!file.open(path, Mode::Reading))
+        return false;
+    // Whoever opens it for writing right now makes the system send a signal, which would end the program by
+    // default; this one is ignored.
+    ::fcntl(file.m_descriptor, F_SETSIG, SIGURG);
+    if (::fcntl(file.m_descriptor, F_SETLEASE, F_RDLCK) != 0)
+        return errno == EAGAIN;
+    ::fcntl(file.m_descriptor, F_SETLEASE, F_UNLCK);
+    return false;
 }

@@ -70,6 +70,10 @@ public:
     /// Returns when everything written so far is on the disk.
     bool sync(Error *error = nullptr);
 
+    /// Whether anybody, this process included, has the file open for writing. False where the file system
+    /// can't tell.
+    static bool isOpenForWriting(const QString &path);
+
 private:
     struct LockedFile;
     int m_descriptor = -1;

@@ -4,10 +4,12 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -43,6 +45,14 @@ bool holdsSound(const Url &url) {
            file->needsRepair();
 }
 
+/// Another program is about to make more of it.
+bool isBeingWritten(const Url &url) {
+    constexpr double secondsBetweenWrites = 10;
+    const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+    return isDate(date) && -date.value<Date>().secondsSinceNow() < secondsBetweenWrites &&
+           DiskFile::isOpenForWriting(url.path());
+}
+
 /// A folder of its own keeps the file's name, which becomes the memo's title.
 QString makeFolderInInbox(Error *error) {
     const QString folder = inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
@@ -66,6 +76,11 @@ Recording::Pointer importFile(
     if (KT_attributesOfItemAtURL(url, error).value(FileAttribute::type) != FileAttribute::typeRegular) {
         if (error && !*error)
             *error = unreadable();
+        return nullptr;
+    }
+    if (isBeingWritten(url)) {
+        fail(error,
+            Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_qs)));
         return nullptr;
     }
     if (!isRecognized(given) || !holdsSound(url)) {

@@ -6,8 +6,8 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/GroupContainerManager.h"
 #include "SonveraShared/Model/Recording.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QCryptographicHash>
 #include <QUuid>
@@ -18,42 +18,50 @@
 
 namespace {
 
-/// A hidden file names the folder, and the settings keep the name: the place where a disk is mounted may have
-/// been a folder of memos itself.
-struct Marker {
-    /// Null while nobody is signed in.
-    Url url;
-    QString key;
+QByteArray contentsOf(const QString &path) {
+    DiskFile file;
+    return file.open(path, DiskFile::Mode::Reading) ? file.readAt(0, file.size()) : QByteArray();
+}
 
-    explicit Marker(const Url &folder, const QString &key)
-        : url(folder ? folder.appendingPathComponent(QStringLiteral(".Sonvera")) : folder)
-        , key(key) {}
-    QByteArray name() const {
-        DiskFile file;
-        return file.open(url.path(), DiskFile::Mode::Reading) ? file.readAt(0, file.size()) : QByteArray();
-    }
-    QByteArray knownName() const { return UserDefaults::standardUserDefaults().string(key).toUtf8(); }
-    bool isKnown() const { return url && !knownName().isEmpty() && name() == knownName(); }
+/// A hidden file names the folder, and a copy of it beside the database tells which one is known: the place
+/// where a disk is mounted may have been a folder of memos itself.
+class Marker {
+public:
+    Marker(const Url &folder, const QString &copyName)
+        : m_folder(folder)
+        , m_copy(GroupContainerManager::databaseURL()
+                     .deletingLastPathComponent()
+                     .appendingPathComponent(copyName)
+                     .path()) {}
+    bool isThere() const { return m_folder && ::isThere(systemPath(path())); }
+    bool hasKnownName() const { return !contentsOf(m_copy).isEmpty(); }
+    bool isKnown() const { return m_folder && hasKnownName() && contentsOf(path()) == contentsOf(m_copy); }
     bool claim() const {
         auto &files = FileManager::defaultManager();
-        QByteArray name = this->name();
+        QByteArray name = contentsOf(path());
         if (name.isEmpty()) {
             name = QUuid::createUuid().toByteArray(QUuid::WithoutBraces);
-            if (!files.createFolder(url.deletingLastPathComponent().path(), true) ||
-                !files.writeFile(name, url.path()))
+            if (!files.createFolder(m_folder.path(), true) || !files.writeFile(name, path()))
                 return false;
         }
-        UserDefaults::standardUserDefaults().set(key, QString::fromUtf8(name));
-        return true;
+        return files.createFolder(Paths::deletingLastPathComponent(m_copy), true) &&
+               files.writeFile(name, m_copy);
     }
+
+private:
+    QString path() const { return m_folder.appendingPathComponent(QStringLiteral(".Sonvera")).path(); }
+
+    /// Null while nobody is signed in.
+    Url m_folder;
+    QString m_copy;
 };
 
 Marker cloudMarker() {
-    return Marker(Recording::ubiquitousReferenceURL(), QStringLiteral("CloudFolderName"));
+    return Marker(Recording::ubiquitousReferenceURL(), QStringLiteral("CloudFolder"));
 }
 
 Marker localMarker() {
-    return Marker(Recording::localReferenceURL(), QStringLiteral("MemoFolderName"));
+    return Marker(Recording::localReferenceURL(), QStringLiteral("MemoFolder"));
 }
 
 bool isFolder(const QByteArray &path) {
@@ -65,18 +73,16 @@ bool isFolder(const QByteArray &path) {
 
 bool isCloudFolderInReach() {
     const Marker marker = cloudMarker();
-    return marker.isKnown() ||
-           (marker.url && marker.knownName().isEmpty() && isThere(systemPath(marker.url.path())));
+    return marker.isKnown() || (!marker.hasKnownName() && marker.isThere());
 }
 
 bool claimCloudFolder() {
-    const Marker marker = cloudMarker();
-    return marker.url && (marker.isKnown() || marker.claim());
+    return Recording::ubiquitousReferenceURL() && (cloudMarker().isKnown() || cloudMarker().claim());
 }
 
 bool isLocalFolderInReach() {
     const Marker marker = localMarker();
-    return marker.knownName().isEmpty() || marker.isKnown();
+    return marker.isKnown() || !marker.hasKnownName();
 }
 
 bool isLocalFolderClaimed() {

@@ -573,6 +573,7 @@ private:
     bool isFileUnsaved() const;
     /// Saves now, or as soon as nobody else writes the file.
     void saveFileWhenFree();
+    void saveFileLater();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
@@ -750,7 +751,7 @@ private:
     /// How many URLs to write the file through are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
-    std::atomic<bool> m_isSaveWaiting = false;
+    std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false;
     std::atomic<bool> m_isMerging = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_needsFileRepair = false;

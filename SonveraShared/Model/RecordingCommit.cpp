@@ -1,6 +1,8 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
@@ -114,6 +116,22 @@ void Recording::saveFileWhenFree() {
     }
 }
 
+void Recording::saveFileLater() {
+    constexpr double secondsToWait = 5;
+    if (m_isSaveLater.exchange(true))
+        return;
+    MainLoop::shared()
+        .after(secondsToWait,
+            [weak = std::weak_ptr(sharedFrom(this))] {
+                const auto self = weak.lock();
+                if (!self)
+                    return;
+                self->m_isSaveLater = false;
+                fileOperationQueue()->async([self] { self->saveFileWhenFree(); });
+            })
+        .release();
+}
+
 bool Recording::commitRow(Error *error) {
     return commitRow({}, error);
 }
@@ -206,6 +224,11 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     const Url url = currentURL();
     if (!url)
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
+    if (DiskFile::isOpenForWriting(url.path())) {
+        // Another program is still copying it here, or recording into it: what it writes would be lost.
+        saveFileLater();
+        return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
+    }
     // Those that were made before the file's were loaded belong beside them.
     if (areBookmarksDirty())
         hydrateBookmarks();

@@ -76,6 +76,17 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre());
 }
 
+TEST_F(MemoImportTest, MakesNoMemoOfHalfAFile) {
+    const Url url = file(u"Walk.wav"_qs);
+    const auto import = [&](auto completion) { MemoImport::importFiles(list, {url}, completion); };
+    QFile writer(url.path());
+    ASSERT_TRUE(writer.open(QIODevice::Append) && writer.write("more") && writer.flush());
+    EXPECT_THAT(titles(import), ElementsAre());
+    EXPECT_EQ(alerts.size(), 1);
+    writer.close();
+    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_qs));
+}
+
 TEST_F(MemoImportTest, AnswersTheMemoThatAFileBelongsTo) {
     const auto import = [&](const Url &url) {
         return titles([&](auto completion) { MemoImport::importFiles(list, {url}, completion); });

@@ -211,6 +211,29 @@ TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
     EXPECT_EQ(read(memo->currentURL())->title(), u"c"_qs);
 }
 
+TEST_F(RecordingCommitTest, WhatAnotherProgramIsStillWritingIsLeftToIt) {
+    MainLoop::shared().useManualClock();
+    const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
+    const auto memo = this->memo(u"Memo.mp3"_qs);
+    saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    QFile file(memo->currentURL().path());
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray content = file.readAll();
+    memo->setTags(u"work"_qs);
+    EXPECT_FALSE(memo->commitSynchronously(true));
+    // It still has the file that it began.
+    ASSERT_TRUE(file.write(content) > 0 && file.flush());
+    QFile current(memo->currentURL().path());
+    ASSERT_TRUE(current.open(QIODevice::ReadOnly));
+    EXPECT_EQ(current.size(), 2 * content.size());
+    file.close();
+    EXPECT_TRUE(memo->isFileDirty());
+    MainLoop::shared().advance(10);
+    drain();
+    EXPECT_FALSE(memo->isFileDirty());
+}
+
 TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
