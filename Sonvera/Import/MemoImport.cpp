@@ -95,6 +95,9 @@ Recording::Pointer importFile(
         FileManager::defaultManager().removeItem(folder);
         return nullptr;
     }
+    // Its title and bookmarks go into it, also when it came from a disk that can't be written.
+    QFile(copy.path())
+        .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
     return takeCopy(list, folder, copy, isInTrash(url) ? url : Url(), error);
 }
 

@@ -573,7 +573,9 @@ private:
     bool isFileUnsaved() const;
     /// Saves now, or as soon as nobody else writes the file.
     void saveFileWhenFree();
-    void saveFileLater();
+    void saveFileLater(double seconds);
+    /// What would be lost when the program ends.
+    void tellThatItIsNotSaved() const;
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.

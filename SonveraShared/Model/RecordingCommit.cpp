@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -7,6 +8,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/FileRemovals.h"
 #include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
@@ -116,18 +118,17 @@ void Recording::saveFileWhenFree() {
     }
 }
 
-void Recording::saveFileLater() {
-    constexpr double secondsToWait = 5;
+void Recording::saveFileLater(double seconds) {
     if (m_isSaveLater.exchange(true))
         return;
     MainLoop::shared()
-        .after(secondsToWait,
+        .after(seconds,
             [weak = std::weak_ptr(sharedFrom(this))] {
                 const auto self = weak.lock();
                 if (!self)
                     return;
                 self->m_isSaveLater = false;
-                fileOperationQueue()->async([self] { self->saveFileWhenFree(); });
+                self->commitSynchronously(false);
             })
         .release();
 }
@@ -226,7 +227,8 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     if (DiskFile::isOpenForWriting(url.path())) {
         // Another program is still copying it here, or recording into it: what it writes would be lost.
-        saveFileLater();
+        constexpr double secondsBetweenLooks = 5;
+        saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
     }
     // Those that were made before the file's were loaded belong beside them.
@@ -288,9 +290,25 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     noteFileNumber();
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
-    if (database() && !commitRow(&problem))
-        return fail(error, problem);
-    return problem ? fail(error, problem) : true;
+    const bool isRowSaved = !database() || commitRow(&problem);
+    if (problem && !problem.isNoSuchFile() && (!isRowSaved || areBookmarksDirty())) {
+        constexpr double secondsToMakeRoom = 60;
+        tellThatItIsNotSaved();
+        saveFileLater(secondsToMakeRoom);
+    }
+    return problem ? fail(error, problem) : isRowSaved;
+}
+
+void Recording::tellThatItIsNotSaved() const {
+    // All memos on a full disk fail together, and again at each change.
+    constexpr double secondsBetweenAlerts = 600;
+    static std::atomic<double> lastAlert = -secondsBetweenAlerts;
+    const double now = MainLoop::shared().uptime();
+    if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
+        return;
+    ModelAlert{localizedText(QStringLiteral("SavingFailedTitle")),
+        ::format(localizedText(QStringLiteral("SavingFailedMessage")), title()), {}}
+        .present();
 }
 
 void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error) {

@@ -63,11 +63,14 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     const Url walk = file(u"one/Walk.m4a"_qs), other = file(u"two/Walk.m4a"_qs), link = file(u"Link.wav"_qs);
     ASSERT_TRUE(QFile::rename(link.path(), folder.filePath(u"target.wav"_qs)));
     ASSERT_TRUE(QFile::link(u"target.wav"_qs, link.path()));
+    ASSERT_TRUE(QFile::setPermissions(walk.path(), QFile::ReadOwner));
     const QList<Url> files{walk, file(u"text.mp3"_qs, "no sound"), other, file(u"notes.txt"_qs, "text"), link,
         Url::fromFilePath(folder.filePath(u"missing.m4a"_qs), false)};
     const auto import = [&](auto completion) { MemoImport::importFiles(list, files, completion); };
     EXPECT_THAT(titles(import), ElementsAre(u"Walk"_qs, u"Walk"_qs, u"Link"_qs));
     EXPECT_EQ(list->count(), 3);
+    for (const auto &memo : list->arrayCopy())
+        EXPECT_TRUE(QFile::permissions(memo->currentURL().path()) & QFile::WriteOwner);
     for (const Url &url : files.first(5))
         EXPECT_TRUE(QFile::exists(url.path())) << qPrintable(url.path());
     ASSERT_EQ(alerts.size(), 1);
