@@ -574,8 +574,8 @@ private:
     /// Saves now, or as soon as nobody else writes the file.
     void saveFileWhenFree();
     void saveFileLater(double seconds);
-    /// What would be lost when the program ends.
-    void tellThatItIsNotSaved() const;
+    /// Tries again, and tells the user what would be lost when the program ends.
+    void saveFailed();
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
@@ -754,6 +754,8 @@ private:
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
     std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false;
+    /// Uptime; 0 when nothing would be lost.
+    std::atomic<double> m_unsavedSince = 0;
     std::atomic<bool> m_isMerging = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_needsFileRepair = false;

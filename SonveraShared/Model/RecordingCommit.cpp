@@ -16,6 +16,9 @@
 #include <QFileInfo>
 
 namespace {
+/// At a file that can't be saved now.
+constexpr double secondsBetweenLooks = 5;
+
 /// Whether the file is there to stay.
 bool isWriteProtected(const QString &path) {
     const QFileInfo file(path);
@@ -227,7 +230,6 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     if (DiskFile::isOpenForWriting(url.path())) {
         // Another program is still copying it here, or recording into it: what it writes would be lost.
-        constexpr double secondsBetweenLooks = 5;
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
     }
@@ -291,19 +293,25 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
     const bool isRowSaved = !database() || commitRow(&problem);
-    if (problem && !problem.isNoSuchFile() && (!isRowSaved || areBookmarksDirty())) {
-        constexpr double secondsToMakeRoom = 60;
-        tellThatItIsNotSaved();
-        saveFileLater(secondsToMakeRoom);
-    }
+    if (problem && !problem.isNoSuchFile() && (!isRowSaved || areBookmarksDirty()))
+        saveFailed();
+    else
+        m_unsavedSince = 0;
     return problem ? fail(error, problem) : isRowSaved;
 }
 
-void Recording::tellThatItIsNotSaved() const {
-    // All memos on a full disk fail together, and again at each change.
-    constexpr double secondsBetweenAlerts = 600;
-    static std::atomic<double> lastAlert = -secondsBetweenAlerts;
+void Recording::saveFailed() {
+    constexpr double secondsToMakeRoom = 60, secondsBetweenAlerts = 600;
     const double now = MainLoop::shared().uptime();
+    double since = 0;
+    // What fails only for a moment is nothing to tell of.
+    if (m_unsavedSince.compare_exchange_strong(since, now) || now - since < secondsBetweenLooks) {
+        saveFileLater(secondsBetweenLooks);
+        return;
+    }
+    saveFileLater(secondsToMakeRoom);
+    // All memos on a full disk fail together.
+    static std::atomic<double> lastAlert = -secondsBetweenAlerts;
     if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
         return;
     ModelAlert{localizedText(QStringLiteral("SavingFailedTitle")),

@@ -172,6 +172,9 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     {
         const FailingFileWrites full(1);
         EXPECT_FALSE(memo->commitSynchronously(true));
+        EXPECT_EQ(alerts.size(), 0);
+        MainLoop::shared().advance(10);
+        drain();
     }
     EXPECT_TRUE(memo->isFileDirty());
     // Until then, a restart costs nothing.
