@@ -15,9 +15,23 @@
 
 #include <QFileInfo>
 
+#include <thread>
+
 namespace {
 /// At a file that can't be saved now.
 constexpr double secondsBetweenLooks = 5;
+
+/// Most who open a file, such as to set its date, have done so a moment later.
+bool isWrittenByOthers(const QString &path) {
+    constexpr int attempts = 20;
+    constexpr std::chrono::milliseconds delay{10};
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        if (!DiskFile::isOpenForWriting(path))
+            return false;
+        std::this_thread::sleep_for(delay);
+    }
+    return true;
+}
 
 /// Whether the file is there to stay.
 bool isWriteProtected(const QString &path) {
@@ -228,7 +242,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     const Url url = currentURL();
     if (!url)
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
-    if (DiskFile::isOpenForWriting(url.path())) {
+    if (isWrittenByOthers(url.path())) {
         // Another program is still copying it here, or recording into it: what it writes would be lost.
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
@@ -293,7 +307,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
     const bool isRowSaved = !database() || commitRow(&problem);
-    if (problem && !problem.isNoSuchFile() && (!isRowSaved || areBookmarksDirty()))
+    if (problem && !problem.isNoSuchFile() && !isRowSaved && isFileUnsaved())
         saveFailed();
     else
         m_unsavedSince = 0;

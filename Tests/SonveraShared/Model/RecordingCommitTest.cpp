@@ -4,6 +4,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
@@ -79,6 +80,14 @@ protected:
         EXPECT_TRUE(memo->hydrateFromCurrentURLAndReturnError(&error))
             << qPrintable(error.localizedDescription());
         return memo;
+    }
+    /// In the database, beside the list.
+    void execute(const QString &statement) const {
+        sqlite3 *connection = nullptr;
+        ASSERT_EQ(sqlite3_open(path.toUtf8().constData(), &connection), SQLITE_OK);
+        EXPECT_EQ(
+            sqlite3_exec(connection, statement.toUtf8().constData(), nullptr, nullptr, nullptr), SQLITE_OK);
+        sqlite3_close(connection);
     }
     void drain() {
         for (int i = 0; i < 3; ++i) {
@@ -172,9 +181,6 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     {
         const FailingFileWrites full(1);
         EXPECT_FALSE(memo->commitSynchronously(true));
-        EXPECT_EQ(alerts.size(), 0);
-        MainLoop::shared().advance(10);
-        drain();
     }
     EXPECT_TRUE(memo->isFileDirty());
     // Until then, a restart costs nothing.
@@ -187,6 +193,35 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     EXPECT_FALSE(next->areBookmarksDirty());
     EXPECT_EQ(RecordingDatabase::open(path)->rows(false).size(), 1);
     EXPECT_EQ(read(memo->currentURL())->bookmarks()->count(), 1);
+}
+
+TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
+    MainLoop::shared().useManualClock();
+    QStringList alerts;
+    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts.append(alert.message); };
+    const auto settings = qScopeGuard([] {
+        ModelAlert::presenter() = {};
+        MainLoop::shared().useSystemClock();
+    });
+    const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    memo->setStar(3);
+    execute(u"CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"_qs);
+    {
+        const FailingFileWrites full(1);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+        EXPECT_EQ(alerts.size(), 0);
+        for (int i = 0; i < 2; ++i) {
+            MainLoop::shared().advance(10);
+            drain();
+        }
+    }
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts.first().contains(memo->title()));
+    execute(u"DROP TRIGGER full"_qs);
+    MainLoop::shared().advance(100);
+    drain();
+    EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
 }
 
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
@@ -400,14 +435,8 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
                third = this->memo(u"c.m4a"_qs);
     for (const auto &each : {memo, other, third})
         ASSERT_TRUE(each->commitSynchronously(true));
-    const auto run = [&](const QString &statement) {
-        sqlite3 *connection = nullptr;
-        ASSERT_EQ(sqlite3_open(path.toUtf8().constData(), &connection), SQLITE_OK);
-        EXPECT_EQ(
-            sqlite3_exec(connection, statement.toUtf8().constData(), nullptr, nullptr, nullptr), SQLITE_OK);
-        sqlite3_close(connection);
-    };
-    run(u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_qs
+    execute(
+        u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_qs
             .arg(third->primaryKey()));
     QList<Recording::Pointer> remaining;
     const auto completion = [&](const auto &recordings) { remaining += recordings; };
@@ -418,7 +447,7 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
     EXPECT_THAT(list->arrayCopy(), testing::UnorderedElementsAre(memo, other));
     for (const auto &each : {memo, other})
         EXPECT_TRUE(!each->isDeleted() && KT_fileExistsAtURL(each->currentURL()));
-    run(u"DROP TRIGGER keep"_qs);
+    execute(u"DROP TRIGGER keep"_qs);
     list->eraseAndRemoveRecordings({memo, other}, completion);
     drain();
     EXPECT_EQ(remaining.size(), 2);
