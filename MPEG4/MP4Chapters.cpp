@@ -3,11 +3,11 @@
 #include "MPEG4/MP4Subtitle.h"
 #include "MPEG4/TextTrack.h"
 #include "MPEG4/Track.h"
+#include "Platform/Formats/ForeignPicture.h"
 #include "Platform/Kernel/SystemLog.h"
 
 #include <QBuffer>
 #include <QImage>
-#include <QImageReader>
 
 namespace {
 // The title that fills the time before the first chapter, and the text of a gap between subtitles.
@@ -85,12 +85,6 @@ std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, quint
     return list;
 }
 
-QSize sizeOfPicture(const QByteArray &data) {
-    QBuffer buffer(const_cast<QByteArray *>(&data));
-    QSize size = QImageReader(&buffer).size();
-    return size.isValid() ? size : QImage::fromData(data).size();
-}
-
 QByteArray jpegOf(const QImage &image) {
     QByteArray bytes;
     QBuffer buffer(&bytes);
@@ -129,7 +123,7 @@ QByteArray MP4File::defaultImageDataForSize(QSize size) {
 }
 
 QByteArray MP4File::chapterPictureOf(const QByteArray &picture) {
-    return picture.startsWith("\xff\xd8") ? picture : jpegOf(QImage::fromData(picture));
+    return picture.startsWith("\xff\xd8") ? picture : jpegOf(pictureIn(picture));
 }
 
 std::optional<QList<MP4Chapter>> MP4File::chapters() const {
@@ -182,7 +176,7 @@ bool MP4File::addChapters(const QList<MP4Chapter> &chapters, quint64 total) {
     QSize size(0, 0);
     for (const MP4Chapter &chapter : chapters) {
         if (!chapter.imageData.isEmpty())
-            size = size.expandedTo(sizeOfPicture(chapter.imageData));
+            size = size.expandedTo(sizeOfPictureIn(chapter.imageData));
     }
     if (size.isEmpty())
         return true;

@@ -14,6 +14,8 @@ public:
         , m_style(style)
         , m_color(color) {
         setFont(Theme::font(style));
+        // Devices may have any name, and screen readers tell it as it stands.
+        setTextFormat(Qt::PlainText);
         setAttribute(Qt::WA_TransparentForMouseEvents);
     }
     int textWidth() const { return int(QFontMetricsF(Theme::font(m_style)).horizontalAdvance(text())) + 1; }

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Formats/ForeignPicture.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QBuffer>
@@ -52,6 +53,10 @@ void Bookmark::setImageFileName(const QString &name) {
     const QString last = name.sliced(name.lastIndexOf(u'/') + 1);
     const bool isName = !last.isEmpty() && last != u"." && last != u".." && !last.contains(QChar::Null);
     m_imageFileName = isName ? last : QString();
+}
+
+QImage Bookmark::image() const {
+    return pictureIn(imageData());
 }
 
 QImage Bookmark::imageWithText() const {

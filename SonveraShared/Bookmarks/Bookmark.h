@@ -50,7 +50,7 @@ public:
     double position() const { return m_time.isNumeric() ? m_time.seconds() : 0; }
     double doubleValue() const { return position(); }
     bool isImageAvailable() const { return !m_imageFileName.isNull() || !m_imageData.isNull(); }
-    QImage image() const { return QImage::fromData(imageData()); }
+    QImage image() const;
     /// With time and text drawn on it.
     QImage imageWithText() const;
 

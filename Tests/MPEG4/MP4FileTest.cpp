@@ -4,6 +4,7 @@
 #include "MPEG4/Track.h"
 #include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/Values.h"
+#include "Tests/Support/Drawings.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
 
@@ -97,6 +98,22 @@ TEST_F(MP4FileTest, KeepsChaptersWithPictures) {
     reopen();
     EXPECT_FALSE(file->chapters());
     EXPECT_EQ(tracksOf(file->document().movie()).size(), 1);
+}
+
+TEST_F(MP4FileTest, TakesInNoPictureFilesThatADrawingNames) {
+    QFile named(folder.filePath("private.png"));
+    ASSERT_TRUE(named.open(QFile::WriteOnly));
+    named.write(pictureOf(Qt::red, "PNG"));
+    named.close();
+    const QByteArray drawing = drawingNaming(named.fileName());
+    QByteArray jpeg = pictureOf(Qt::blue, "JPEG");
+    ASSERT_TRUE(file->setChapters({{1, "drawing", drawing}, {2, "picture", jpeg}}));
+    reopen();
+    const auto chapters = file->chapters();
+    ASSERT_TRUE(chapters);
+    ASSERT_EQ(chapters->size(), 2);
+    EXPECT_TRUE(chapters->at(0).imageData.isEmpty());
+    EXPECT_EQ(chapters->at(1).imageData, jpeg);
 }
 
 TEST_F(MP4FileTest, WhatLiesBehindTheEndDoesNotLengthenTheFile) {

@@ -14,6 +14,8 @@
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Tests/Support/FailingFileWrites.h"
 
+#include <QLabel>
+
 using Mode = RecordingAudioManager::Mode;
 
 namespace {
@@ -436,5 +438,16 @@ TEST_F(DetailViewControllerTest, SetsAReminder) {
         if (date)
             EXPECT_NEAR(date->secondsSinceNow(), *delay, 60);
     }
+}
+
+TEST_F(DetailViewControllerTest, NamesTheMicrophoneAsItIsCalled) {
+    const AudioPort port{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk <b>1</b>", .channels = 1};
+    devices->plug(AudioDevices::Direction::Input, port);
+    openNewMemo();
+    settle();
+    QStringList names;
+    for (auto *label : detail->view()->findChildren<QLabel *>())
+        names << QAccessible::queryAccessibleInterface(label)->text(QAccessible::Name);
+    EXPECT_TRUE(names.contains(port.name)) << names.join(u'|').toStdString();
 }
 } // namespace

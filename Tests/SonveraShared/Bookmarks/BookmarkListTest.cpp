@@ -4,9 +4,12 @@
 #include "Platform/Kernel/Exception.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/Drawings.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/SoundFiles.h"
 
 #include <QFile>
+#include <QTemporaryDir>
 
 namespace {
 BookmarkList::Pointer listOf(const QString &lines) {
@@ -202,4 +205,22 @@ TEST(BookmarkListTest, ReadsContainersOfOldVersions) {
     floats->addFloatToAllFloats(-5, 115);
     EXPECT_EQ(floats->array(), (QVariantList{110., 115.}));
     EXPECT_THROW(floats->addFloatToAllFloats(-50, 112), Exception);
+}
+
+TEST(BookmarkTest, ShowsItsPictureButNoFilesThatADrawingNames) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("private.png");
+    QImage picture(20, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(path));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    EXPECT_EQ(Bookmark::bookmarkWithPosition(1, "picture", file.readAll())->image().size(), picture.size());
+    const QByteArray drawing = drawingNaming(path);
+    QFile packed(folder.filePath("drawing.svg"));
+    ASSERT_TRUE(packed.open(QFile::WriteOnly));
+    packed.write(drawing);
+    packed.close();
+    for (const QByteArray &data : {drawing, outputOf("gzip", {"-c", packed.fileName()})})
+        EXPECT_TRUE(Bookmark::bookmarkWithPosition(1, "drawing", data)->image().isNull());
 }
