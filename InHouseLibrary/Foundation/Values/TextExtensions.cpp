@@ -82,7 +82,11 @@ QString KT_stringBySanitizingFilePath(const QString &text) {
 }
 
 QString KT_stringBySanitizingFileName(const QString &text) {
-    return KT_stringBySanitizingFilePath(text).replace(u'/', u'_').normalized(QString::NormalizationForm_D);
+    // No file can have a zero character in its name, but a title from somebody's tags may.
+    return KT_stringBySanitizingFilePath(text)
+        .replace(u'/', u'_')
+        .replace(QChar::Null, u'_')
+        .normalized(QString::NormalizationForm_D);
 }
 
 QString KT_stringFromOSStatus(qint32 status) {

@@ -68,6 +68,7 @@ TEST(RecordingTitles, FillInPlaceholders) {
 
 TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
     EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a/b"_qs), u"a_b.wav"_qs);
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a\0b"_qs), u"a_b.wav"_qs);
     EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u".hidden"_qs), u"_hidden.m4a"_qs);
     EXPECT_THAT(Recording::uniqueFileNameWithExtension(u"m4a"_qs, {}).toStdString(),
         testing::MatchesRegex("[0-9]+\\.m4a"));
