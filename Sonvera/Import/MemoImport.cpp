@@ -41,8 +41,9 @@ Error unreadable() {
 
 bool holdsSound(const Url &url) {
     const auto file = RecordingFile::recordingFileWithURL(url);
-    return file->loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration) ||
-           file->needsRepair();
+    return KT_sizeOfItemAtURL(url) > 0 &&
+           (file->loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration) ||
+               file->needsRepair());
 }
 
 /// Another program is about to make more of it.
