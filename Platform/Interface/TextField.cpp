@@ -98,7 +98,11 @@ void TextField::beginEditing() {
 }
 
 void TextField::endEditing() {
+    const QPointer self(this);
     clearFocus();
+    // In a window that isn't in front, nothing loses the focus.
+    if (self)
+        finishEditing();
 }
 
 void TextField::clearByButton() {
@@ -277,6 +281,10 @@ void TextField::focusOutEvent(QFocusEvent *event) {
     // Its own context menu and another window interrupt, but don't end.
     if (event->reason() == Qt::PopupFocusReason || event->reason() == Qt::ActiveWindowFocusReason)
         return;
+    finishEditing();
+}
+
+void TextField::finishEditing() {
     if (!std::exchange(m_isEditing, false))
         return;
     deselect();

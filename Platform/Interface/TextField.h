@@ -74,6 +74,7 @@ protected:
     void layoutViews();
 
 private:
+    void finishEditing();
     class Guard;
     struct SideView {
         QWidget *view = nullptr;

@@ -106,6 +106,15 @@ TEST_F(TextFieldTest, AClickBeginsEditingOnlyWhereItMay) {
     EXPECT_TRUE(field->isEditing());
     field->endEditing();
     EXPECT_FALSE(field->isEditing());
+
+    QTest::mouseClick(field, Qt::LeftButton);
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !field->hasFocus(); }, 60));
+    EXPECT_TRUE(field->isEditing());
+    field->endEditing();
+    EXPECT_FALSE(field->isEditing());
 }
 
 TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
