@@ -86,6 +86,14 @@ TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
     EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo"_qs), u"Memo 2.m4a"_qs);
 }
 
+TEST_F(RecordingNamesTest, AMemoKeepsItsNameUntilItsLostFileIsMissed) {
+    const auto lost = memo(u"Memo"_qs), other = memo(u"Other"_qs);
+    ASSERT_TRUE(QFile::remove(lost->currentURL().path()));
+    other->setTitle(u"Memo"_qs);
+    EXPECT_TRUE(other->commitSynchronously(true));
+    EXPECT_EQ(other->fileName(), u"Memo 2.m4a"_qs);
+}
+
 TEST_F(RecordingNamesTest, ThousandsMayShareATitle) {
     QSet<QString> taken{u"Memo.m4a"_qs};
     for (int number = 2; number <= 5000; ++number)
