@@ -1,5 +1,6 @@
 #include "SonveraShared/Audio/AudioExport.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Files/FileManager.h"
 #include "SonveraShared/Audio/PacketCopies.h"
@@ -36,6 +37,10 @@ bool encode(AudioSource &source, const QString &path, const AudioFileSettings &s
         AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished, error);
     if (!writer)
         return false;
+    // Only WAV files have a limit. Hours of work would end at it.
+    if (source.length() > writer->maximumLength())
+        return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
+                               localizedText(QStringLiteral("Convert-TooLargeForWav"))));
     // Small enough for the processor's own memory.
     AudioBuffer sound(source.format(), 1 << 14);
     while (source.position() < source.length()) {

@@ -1,6 +1,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Mp3Stream.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Audio/AudioExport.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/SoundFiles.h"
@@ -305,6 +306,27 @@ TEST_F(AudioFileExportTest, LeavesNothingOfAFailure) {
             url("a.wav"), Url::fromFilePath("/nowhere/a.wav", false), 2, completion);
     });
     EXPECT_FALSE(refused.isWritten);
+}
+
+// Not after hours of work, and not as if the disk were full.
+TEST_F(AudioFileExportTest, TellsAtOnceWhatIsTooLongForAWavFile) {
+    class HalfADay final : public AudioSource {
+    public:
+        AudioFormat format() const override { return {44100, 2}; }
+        qint64 length() const override { return 12 * 3600 * 44100LL; }
+        qint64 position() const override { return 0; }
+        void seek(qint64) override {}
+        qint64 read(float *, qint64, Error *error) override {
+            fail(error, Error::cocoa(CocoaError::FileReadUnknown));
+            return -1;
+        }
+    } source;
+    const QString path = folder.filePath(u"long.wav"_qs);
+    Error error;
+    EXPECT_FALSE(exportSound(
+        source, path, {.type = Type::Wav, .format = source.format()}, *KTNSProgress::progress(), &error));
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteUnknown));
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
 TEST_F(AudioFileExportTest, PutsNoSilenceInThePlaceOfWhatASourceHasLost) {
