@@ -98,6 +98,15 @@ quint64 numberOfFile(const Url &url) {
     return url && isThere(systemPath(url.path()), &status) ? status.st_ino : 0;
 }
 
+QByteArray stateOfFile(const Url &url) {
+    struct stat status;
+    if (!url || !isThere(systemPath(url.path()), &status))
+        return {};
+    const auto &[seconds, nanoseconds] = status.st_mtim;
+    return QByteArray::number(quint64(status.st_ino)) + ' ' + QByteArray::number(qint64(status.st_size)) +
+           ' ' + QByteArray::number(qint64(seconds)) + ' ' + QByteArray::number(qint64(nanoseconds));
+}
+
 quint64 fingerprintOfFile(const Url &url) {
     constexpr quint64 partCount = 16, partSize = 4096;
     DiskFile file;

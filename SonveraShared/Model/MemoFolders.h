@@ -19,6 +19,9 @@ bool claimLocalFolder();
 
 /// The file system's number of it, which a file keeps under another name; 0 when there is none.
 quint64 numberOfFile(const Url &url);
+/// Another one after each change of the file, or when another file has taken its place. Empty when there is
+/// none.
+QByteArray stateOfFile(const Url &url);
 /// The same for files of the same content, of which only parts are read. 0 when it can't be read.
 quint64 fingerprintOfFile(const Url &url);
 /// By what a file is known that has another name now.

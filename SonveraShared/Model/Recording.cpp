@@ -24,6 +24,7 @@ const QString Recording::fileSizeKey = QStringLiteral("fileSize");
 const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
 const QString Recording::descriptionRecordingKey = QStringLiteral("Recording");
 const QString Recording::descriptionSourceKey = QStringLiteral("SourceURL");
+const QString Recording::descriptionSourceStateKey = QStringLiteral("SourceState");
 const QString Recording::conversionSourceDescriptionsKey = QStringLiteral("SourceDescriptions");
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
 const QString Recording::conversionReplacedURLsKey = QStringLiteral("ReplacedURLs");

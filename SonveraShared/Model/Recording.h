@@ -386,6 +386,8 @@ public:
     /// Whether the resolved list names the files themselves or temporary copies, which the caller removes.
     /// Each copy stands beside its source, under this key.
     static const QString descriptionSourceKey;
+    /// And what the source was like when it was copied, as stateOfFile() tells.
+    static const QString descriptionSourceStateKey;
     enum class FileOperation { None, Copy, CopyWhatCanBeRead };
     static std::optional<QVariantList> effectiveRecordingDescriptionsForDescriptions(
         const QVariantList &descriptions, FileOperation fileOperation, Error *error = nullptr);

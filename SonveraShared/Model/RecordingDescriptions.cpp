@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
+#include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 
@@ -37,9 +38,100 @@ qint64 combinedOrigin(qint64 one, qint64 other) {
                                                                  : one;
 }
 
+/// Bookmarks and words of memos, each read once: a memo may be there in thousands of pieces.
+class NotesOfMemos {
+public:
+    const QList<Bookmark::Pointer> &bookmarksOf(const Recording::Pointer &recording) {
+        auto &known = m_bookmarks[recording];
+        if (!known)
+            known = recording->bookmarks()->bookmarks();
+        return *known;
+    }
+    const QList<SVTranscriptionSegment> &wordsOf(const Recording::Pointer &recording) {
+        auto &known = m_words[recording];
+        if (!known)
+            known = recording->transcription().segments();
+        return *known;
+    }
+
+private:
+    QHash<Recording::Pointer, std::optional<QList<Bookmark::Pointer>>> m_bookmarks;
+    QHash<Recording::Pointer, std::optional<QList<SVTranscriptionSegment>>> m_words;
+};
+
+BookmarkList::Pointer bookmarksIn(
+    const QVariantList &descriptions, double playbackRate, NotesOfMemos &notes) {
+    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts, nor is
+    // a place where it plays on.
+    constexpr double margin = 0.01;
+    const double rate = playbackRate == 0 ? 1 : playbackRate;
+    const auto endOf = [](const QVariant &description) {
+        return from(description) + knownLength(description, recordingOf(description));
+    };
+    const auto playsOnAfter = [&](qsizetype index) {
+        if (index < 0 || index + 1 >= descriptions.size())
+            return false;
+        const QVariant &one = descriptions[index], &next = descriptions[index + 1];
+        return recordingOf(one) == recordingOf(next) && std::abs(endOf(one) - from(next)) < margin;
+    };
+    QList<Bookmark::Pointer> moved;
+    double start = 0;
+    for (qsizetype i = 0; i < descriptions.size(); ++i) {
+        const QVariant &description = descriptions[i];
+        const auto recording = recordingOf(description);
+        const double position = from(description), end = endOf(description);
+        if (recording) {
+            const double duration = recording->duration();
+            const bool isEndOfMemo = length(description) == 0 || (duration > 0 && end >= duration);
+            const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
+            const double last = playsOnAfter(i) ? from(descriptions[i + 1]) : end - margin;
+            for (const auto &bookmark : notes.bookmarksOf(recording))
+                if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
+                    moved.append(bookmark->bookmarkByChangingPosition(
+                        (start + bookmark->position() - position) / rate));
+        }
+        start += end - position;
+    }
+    return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
+}
+
+SVTranscription transcriptionIn(
+    const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType, NotesOfMemos &notes) {
+    QList<SVTranscriptionSegment> joined;
+    qint64 origin = 0;
+    double start = 0;
+    for (const QVariant &description : descriptions) {
+        const auto recording = recordingOf(description);
+        const double position = from(description), length = knownLength(description, recording);
+        QList<SVTranscriptionSegment> heard;
+        if (recording)
+            for (const SVTranscriptionSegment &word : notes.wordsOf(recording))
+                if (word.timestamp < position + length && word.timestamp + word.duration >= position)
+                    heard.append(word);
+        const SVTranscription piece = SVTranscription(heard)
+                                          .transcriptionBySplittingAtTimestamp(position)
+                                          .transcriptionBySplittingAtTimestamp(position + length)
+                                          .subtranscriptionFromTimestamp(position)
+                                          .subtranscriptionToTimestamp(length);
+        if (!piece.isEmpty()) {
+            // Such a one only said how long the piece before is.
+            if (!joined.isEmpty() && joined.last().substring.isEmpty())
+                joined.removeLast();
+            joined += piece.transcriptionAddingToTimestamp(start).segments();
+            origin = combinedOrigin(origin, recording->transcriptionType());
+        }
+        start += length;
+    }
+    if (transcriptionType)
+        *transcriptionType = origin;
+    return joined.isEmpty() ? SVTranscription()
+                            : SVTranscription(joined).transcriptionByChangingRate(playbackRate);
+}
+
 /// What the memo has to say of its pieces, on memos of their own that only carry it: their positions are
 /// those of the pieces' files.
-void attachExtras(QVariantList &pieces, const Recording::Pointer &recording, double position) {
+void attachExtras(
+    QVariantList &pieces, const Recording::Pointer &recording, double position, NotesOfMemos &notes) {
     // Bookmarks at the very end of a piece belong to it, too.
     constexpr double overlap = 0.02;
     for (qint64 i = 0; i < pieces.size(); ++i) {
@@ -49,10 +141,9 @@ void attachExtras(QVariantList &pieces, const Recording::Pointer &recording, dou
             continue;
         const bool isLast = i == pieces.size() - 1;
         const QVariantList range{rangeOf(recording, start, length(piece) + (isLast ? 0 : overlap), false)};
-        const auto bookmarks = Recording::bookmarksForRecordingDescriptions(range, 0);
+        const auto bookmarks = bookmarksIn(range, 0, notes);
         qint64 origin = 0;
-        const SVTranscription transcription =
-            Recording::transcriptionForRecordingDescriptions(range, 0, &origin);
+        const SVTranscription transcription = transcriptionIn(range, 0, &origin, notes);
         if (!bookmarks && origin == 0)
             continue;
         const auto carrier = make<Recording>();
@@ -93,6 +184,7 @@ Url temporaryCopy(const Url &source, Error *error) {
 std::optional<QVariantList> withCopiedFiles(
     const QVariantList &descriptions, bool canLeaveOut, Error *error) {
     QHash<Url, Url> copies;
+    QHash<Url, QByteArray> states;
     QVariantList copied, unreadable;
     for (const QVariant &description : descriptions) {
         const Url source = url(description);
@@ -100,6 +192,7 @@ std::optional<QVariantList> withCopiedFiles(
             Error problem;
             // A recording that has just been stopped may still be on its way to the disk.
             RecorderClosing::waitUntilClosed(source.path());
+            states.insert(source, stateOfFile(source));
             copies.insert(source, temporaryCopy(source, &problem));
             if (problem) {
                 unreadable.append(QVariant::fromValue(source));
@@ -115,6 +208,7 @@ std::optional<QVariantList> withCopiedFiles(
             copied.append(description);
             setUrl(copied.last(), copy);
             set(copied.last(), Recording::descriptionSourceKey, QVariant::fromValue(source));
+            set(copied.last(), Recording::descriptionSourceStateKey, states.value(source));
         }
     }
     return copied;
@@ -187,6 +281,7 @@ std::optional<QVariantList> Recording::recordingDescriptionsForDescriptions(
 std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescriptions(
     const QVariantList &descriptions, FileOperation fileOperation, Error *error) {
     QVariantList resolved;
+    NotesOfMemos notes;
     for (const QVariant &description : descriptions) {
         if (url(description)) {
             resolved.append(description);
@@ -199,7 +294,7 @@ std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescript
                 recordingDescriptionsForDescriptions(editList, from(description), length(description), error);
             if (!pieces)
                 return {};
-            attachExtras(*pieces, recording, from(description));
+            attachExtras(*pieces, recording, from(description), notes);
             resolved += *pieces;
             continue;
         }
@@ -223,38 +318,8 @@ void Recording::removeTemporaryCopy(const Url &copy) {
 
 BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
     const QVariantList &descriptions, double playbackRate) {
-    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts, nor is
-    // a place where it plays on.
-    constexpr double margin = 0.01;
-    const double rate = playbackRate == 0 ? 1 : playbackRate;
-    const auto endOf = [](const QVariant &description) {
-        return from(description) + knownLength(description, recordingOf(description));
-    };
-    const auto playsOnAfter = [&](qsizetype index) {
-        if (index < 0 || index + 1 >= descriptions.size())
-            return false;
-        const QVariant &one = descriptions[index], &next = descriptions[index + 1];
-        return recordingOf(one) == recordingOf(next) && std::abs(endOf(one) - from(next)) < margin;
-    };
-    QList<Bookmark::Pointer> moved;
-    double start = 0;
-    for (qsizetype i = 0; i < descriptions.size(); ++i) {
-        const QVariant &description = descriptions[i];
-        const auto recording = recordingOf(description);
-        const double position = from(description), end = endOf(description);
-        if (recording) {
-            const double duration = recording->duration();
-            const bool isEndOfMemo = length(description) == 0 || (duration > 0 && end >= duration);
-            const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
-            const double last = playsOnAfter(i) ? from(descriptions[i + 1]) : end - margin;
-            for (const auto &bookmark : recording->bookmarks()->bookmarks())
-                if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
-                    moved.append(bookmark->bookmarkByChangingPosition(
-                        (start + bookmark->position() - position) / rate));
-        }
-        start += end - position;
-    }
-    return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
+    NotesOfMemos notes;
+    return bookmarksIn(descriptions, playbackRate, notes);
 }
 
 Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) const {
@@ -290,28 +355,6 @@ Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) 
 
 SVTranscription Recording::transcriptionForRecordingDescriptions(
     const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType) {
-    SVTranscription joined;
-    qint64 origin = 0;
-    double start = 0;
-    for (const QVariant &description : descriptions) {
-        const auto recording = recordingOf(description);
-        const double position = from(description), length = knownLength(description, recording);
-        const SVTranscription piece = recording ? recording->transcription()
-                                                      .transcriptionBySplittingAtTimestamp(position)
-                                                      .transcriptionBySplittingAtTimestamp(position + length)
-                                                      .subtranscriptionFromTimestamp(position)
-                                                      .subtranscriptionToTimestamp(length)
-                                                : SVTranscription();
-        if (!piece.isEmpty()) {
-            joined =
-                joined.isNull()
-                    ? piece.transcriptionAddingToTimestamp(start)
-                    : joined.subtranscriptionToTimestamp(start).transcriptionByAppendingTranscription(piece);
-            origin = combinedOrigin(origin, recording->transcriptionType());
-        }
-        start += length;
-    }
-    if (transcriptionType)
-        *transcriptionType = origin;
-    return joined.transcriptionByChangingRate(playbackRate);
+    NotesOfMemos notes;
+    return transcriptionIn(descriptions, playbackRate, transcriptionType, notes);
 }

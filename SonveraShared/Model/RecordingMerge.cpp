@@ -64,6 +64,23 @@ QSet<Url> incompleteSources(const QVariantList &copies, const Error &error) {
     return sources;
 }
 
+/// Whether others have put other sound into one of the files since it was copied.
+bool hasOtherSound(const QList<FileRemoval> &files, const QVariantList &copies) {
+    QSet<Url> known;
+    return std::any_of(copies.begin(), copies.end(), [&](const QVariant &copy) {
+        const QVariantMap map = copy.toMap();
+        const Url source = map.value(Recording::descriptionSourceKey).value<Url>();
+        if (known.contains(source))
+            return false;
+        known.insert(source);
+        const QByteArray state = stateOfFile(source);
+        return !state.isEmpty() && state != map.value(Recording::descriptionSourceStateKey) &&
+               std::any_of(files.begin(), files.end(),
+                   [&](const FileRemoval &file) { return file.path == source.path(); }) &&
+               !AudioFileConverter::audioContentsEqualAtURL(url(copy), source);
+    });
+}
+
 using Completion = AudioFileConverter::Completion;
 
 /// Waits for an export, whose progress becomes a part of the other one.
@@ -280,6 +297,13 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
             const Url url = Url::fromFilePath(own.path, false);
             return url == destination || incomplete.contains(url);
         });
+        if (hasOtherSound(file.replaced, *copies)) {
+            m_fileLock->whenFree([self = sharedFrom(this)] {
+                self->hydrateFromCurrentURLIfNeededForFileModificationDate({});
+            });
+            return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
+                                   localizedText(QStringLiteral("Convert-Changed"))));
+        }
         for (FileRemoval &own : file.replaced)
             own.trash = !incomplete.isEmpty() ? FileRemoval::Always
                         : options.useTrashcan ? FileRemoval::AsUsual

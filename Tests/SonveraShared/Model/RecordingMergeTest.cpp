@@ -20,6 +20,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include <sys/mount.h>
 
 using namespace SourceDescription;
@@ -495,4 +497,33 @@ TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
         EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_qs], memo->uid());
     }
     EXPECT_EQ(left, QStringList());
+}
+
+// Whoever edits it with another program meanwhile keeps the work.
+TEST_F(RecordingMergeTest, ReplacesNoSoundThatItHasntRead) {
+    const auto memo = this->memo(u"Memo"_qs, u"wav"_qs);
+    const QString path = memo->currentURL().path(), edited = folder.filePath(u"edited.wav"_qs);
+    // Keeps the others waiting, who have copied their sources by then.
+    Semaphore isBusy, canGoOn;
+    AudioFileConverter::convertURL(Url::fromFilePath(folder.filePath(u"none"_qs), false),
+        Url::fromFilePath(folder.filePath(u"none.wav"_qs), false), 2, [&](bool, const Error &) {
+            isBusy.signal();
+            canGoOn.wait();
+        });
+    isBusy.wait();
+    const auto progress =
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0.5, false),
+            {.format = u"m4a"_qs, .recordingOwnsFiles = true});
+    while (!progress->userInfo().contains(Recording::conversionDestinationURLKey))
+        std::this_thread::yield();
+    saveSound(edited, tone({44100, 1}, 3, 880));
+    ASSERT_EQ(std::rename(edited.toUtf8().constData(), path.toUtf8().constData()), 0);
+    canGoOn.signal();
+    drain();
+    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_EQ(files(), QStringList{u"Memo.wav"_qs});
+    EXPECT_EQ(AudioFileReader::open(path)->length(), 3 * 44100);
+    // The memo shows what is in its file.
+    while (memo->duration() < 2.9)
+        std::this_thread::yield();
 }
