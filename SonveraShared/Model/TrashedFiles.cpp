@@ -3,8 +3,21 @@
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/Date.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
+
+namespace {
+/// In seconds. After a crash, the rest of a memo's files may go much later than the first.
+constexpr double MostTimeToDelete = 600;
+
+QString uidOf(const Url &file) {
+    return RecordingFile::recordingFileWithURL(file)
+        ->loadMetadataAndReturnError()
+        .value(RecordingFileMetadataKeyUID)
+        .toString();
+}
+} // namespace
 
 TrashedFiles::TrashedFiles() {
     const auto trash = KTNSFileManagerTrash::defaultManager();
@@ -28,7 +41,11 @@ QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const QVariantList
         const auto distance = [&](const File &file) { return std::abs(file.date - own.date); };
         const QList<File> files = m_byFormerPath.values(path);
         const auto nearest = std::ranges::min_element(files, {}, distance);
-        if (path != own.formerPath && nearest != files.cend())
+        if (path == own.formerPath || nearest == files.cend())
+            continue;
+        // The memo may have lost its own.
+        const QString uid = distance(*nearest) > MostTimeToDelete ? uidOf(nearest->url) : QString();
+        if (uid.isEmpty() || uid == uidOf(trashed))
             parts.insert(path, nearest->url);
     }
     return parts;

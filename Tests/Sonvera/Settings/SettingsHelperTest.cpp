@@ -286,6 +286,24 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     EXPECT_EQ(trash->recentList()->count(), 2);
 }
 
+TEST_F(SettingsHelperTest, AnotherMemoInTheTrashIsNoPartOfOneThatLacksAFileOfItsName) {
+    const auto other = addMemo(u"Talk 2"_qs);
+    ASSERT_TRUE(other->forceCommitToFile());
+    const auto name = std::make_shared<QString>(other->fileName());
+    list->eraseAndRemoveRecording(other);
+    finishWork();
+    MainLoop::shared().advance(3600);
+    const auto memo = addMemo(u"Talk"_qs);
+    memo->insertFileDescriptionAtPosition(0.3, name);
+    memo->updateFileDescriptionAtIndex(1, 0.3);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    list->eraseAndRemoveRecording(memo);
+    finishWork();
+    const auto screen = make<TrashViewController>();
+    window->setRootViewController(make<NavigationController>(screen));
+    EXPECT_TRUE(wait([&] { return screen->tableView()->numberOfRows(0) == 2; }));
+}
+
 TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
     const auto trash = KTNSFileManagerTrash::defaultManager();
     const Url copy = trash->baseURL().appendingPathComponent(u"Talk.wav"_qs);
