@@ -164,6 +164,8 @@ private:
         /// Signalled when a segment may have its file.
         std::shared_ptr<Semaphore> isNoted;
         bool hasFailed = false, isNearlyFull = false;
+        /// When it's closed, by what it holds.
+        bool isPlacedLater = false;
     };
     /// Where a take would go that begins now.
     struct Place {

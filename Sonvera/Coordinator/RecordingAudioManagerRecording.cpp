@@ -50,6 +50,11 @@ QString withoutNumber(const QString &title, qint64 number) {
                ? title.chopped(ending.size())
                : title;
 }
+
+/// Whether older sound has to go for it.
+bool isReplacing(const RecordingTake &take) {
+    return !take.isInserting && take.position() < take.recordingDuration;
+}
 } // namespace
 
 QString RecordingAudioManager::newFormat() {
@@ -223,6 +228,9 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         m_recorder->pause();
         m_isTaking = false;
         m_recorder->setMeteringEnabled(false);
+        // Should that sound be lost, so would be what it replaces. Loading waits for it.
+        m_file->isPlacedLater = isReplacing(m_file->take) && m_recorder->isFarBehind();
+        closesFile = closesFile || m_file->isPlacedLater;
         closeTake(m_recording, *m_file, m_recorder->duration());
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
         // What follows was left there by the user, however little it is.
@@ -237,7 +245,13 @@ void RecordingAudioManager::endRecording(bool closesFile) {
 
 void RecordingAudioManager::closeTake(
     const Recording::Pointer &recording, OpenFile &file, double fileDuration) {
-    const RecordingEdit edit = placeTake(recording, file.take, fileDuration);
+    const RecordingTake &take = file.take;
+    RecordingEdit edit;
+    // What it would replace stays until its file has shown what it holds.
+    if ((file.hasFailed || file.isPlacedLater) && isReplacing(take))
+        recording->setDuration(take.recordingDuration);
+    else
+        edit = placeTake(recording, take, fileDuration);
     file.take.isEmpty = fileDuration <= 0;
     m_transcription->recordingDidChange(recording, edit, file.listener);
     recording->commit();
@@ -246,13 +260,13 @@ void RecordingAudioManager::closeTake(
 /// After the recorder has left it. The rest follows when the file is closed.
 void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenFile file) {
     LiveTranscription::endAudio(file.listener);
-    m_hasLeftTake = m_hasLeftTake || file.hasFailed;
+    m_hasLeftTake = m_hasLeftTake || file.hasFailed || file.isPlacedLater;
     TakeNotes::whileClosing(recording, [weak = std::weak_ptr(sharedFrom(this)), recording, file,
                                            former = m_recorder->formerFiles()]() mutable {
         const Error error = former.target->waitUntilClosed();
         // Before anybody looks at the file.
         file.writingURL = {};
-        if (file.hasFailed || error)
+        if (file.hasFailed || file.isPlacedLater || error)
             TakeNotes::leave(file.take);
         else
             TakeNotes::remove(recording, file.take);

@@ -257,6 +257,11 @@ QList<Url> KTAVAudioRecorder::backupURLs() const {
     return m_files.backup ? m_files.backup->urls() : m_formerFiles.backupURLs;
 }
 
+bool KTAVAudioRecorder::isFarBehind() const {
+    const std::lock_guard lock(m_filesMutex);
+    return m_files.target && m_files.target->secondsWaiting() > 1;
+}
+
 AudioFormat KTAVAudioRecorder::format() const {
     return m_files.target ? m_files.target->format() : m_settings.format;
 }

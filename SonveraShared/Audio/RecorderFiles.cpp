@@ -165,6 +165,10 @@ qint64 RecorderFile::room() const {
     return m_work->maximumLength - m_place.position;
 }
 
+double RecorderFile::secondsWaiting() const {
+    return double(m_work->framesWaiting) / m_format.sampleRate;
+}
+
 void RecorderFile::setEvents(Events events) {
     m_work->events = std::move(events);
     m_work->queue->resume();

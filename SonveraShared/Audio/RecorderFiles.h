@@ -83,6 +83,8 @@ public:
     const Place &place() const { return m_place; }
     /// Frames that still fit.
     qint64 room() const;
+    /// How much sound isn't written yet.
+    double secondsWaiting() const;
     /// False once a failure is known, after which nothing more is written. What a disk that doesn't answer
     /// leaves waiting is a failure, too, when it gets too much.
     bool write(const AudioBuffer &buffer, Error *error = nullptr);

@@ -480,6 +480,67 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
     expectSound(*memo, {{300, 1}, {500, 4}, {300, 3}});
 }
 
+// Nothing has taken the place of what it was to replace.
+TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
+    struct FullDisk final : FileWrites {
+        int rename(const char *from, const char *to, unsigned flags) override {
+            if (strstr(to, "/Takes/"))
+                mayNote.wait(60);
+            return FileWrites::rename(from, to, flags);
+        }
+        bool hasRoom(int file) const {
+            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
+            if (!isFull || !path.startsWith(Recording::localReferenceURL().path()))
+                return true;
+            errno = ENOSPC;
+            return false;
+        }
+        ssize_t write(int file, const void *data, size_t size) override {
+            return hasRoom(file) ? FileWrites::write(file, data, size) : -1;
+        }
+        ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
+            return hasRoom(file) ? FileWrites::writeAt(file, data, size, offset) : -1;
+        }
+        Semaphore mayNote;
+        std::atomic<bool> isFull = false;
+    };
+    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+        for (const auto &[stopsAtOnce, isFull] : {std::pair(false, true), {true, true}, {true, false}}) {
+            SCOPED_TRACE(testing::Message() << qPrintable(format) << stopsAtOnce << isFull);
+            UserDefaults::setCompressNewRecordings(format == u"m4a");
+            const auto memo = newMemo(u"Memo"_qs, format);
+            load(memo, Mode::RecordingMode);
+            record(300, 3);
+            coordinator->setPosition(1);
+            record(400, 1);
+            coordinator->stop();
+            finishWork();
+            // It stays: a file may still be on its way to it at the end.
+            FullDisk &disk = *new FullDisk;
+            disk.isFull = isFull;
+            FileWrites::replace(&disk);
+            coordinator->setPosition(0.5);
+            frequency = 500;
+            ASSERT_TRUE(coordinator->start());
+            MainLoop::shared().advance(2);
+            if (stopsAtOnce)
+                coordinator->stop();
+            for (int i = 0; i < 20; ++i)
+                disk.mayNote.signal();
+            ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
+            finishWork();
+            disk.isFull = false;
+            FileWrites::replace(nullptr);
+            load(memo, Mode::PlayingMode);
+            finishWork();
+            if (isFull)
+                expectSound(*memo, {{300, 1}, {400, 1}, {300, 1}});
+            else
+                expectSound(*memo, {{300, 0.5}, {500, 2}, {300, 0.5}});
+        }
+    }
+}
+
 TEST_F(RecordingAudioManagerTest, WhatFollowsATakeMovesBackWithItsLostEnd) {
     for (const bool inserts : {true, false}) {
         SCOPED_TRACE(inserts);
