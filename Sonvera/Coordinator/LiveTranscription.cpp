@@ -45,7 +45,7 @@ public:
     std::shared_ptr<SVSpeechRecognizer> recognizer;
     /// How often the memo's sound has changed since.
     int edits = 0;
-    bool hasResult = false;
+    bool hasResult = false, leavesWordsForLater = false;
 
     /// What was put there is heard next.
     void add(const RecordingEdit &edit) {
@@ -159,6 +159,11 @@ void LiveTranscription::endAudio(const std::shared_ptr<Listener> &listener) {
         listener->endAudio();
 }
 
+void LiveTranscription::leaveWordsForLater(const std::shared_ptr<Listener> &listener) {
+    if (listener)
+        listener->leavesWordsForLater = true;
+}
+
 bool LiveTranscription::isTranscribing(const Recording &recording) const {
     return std::ranges::any_of(
         m_listeners, [&](const auto &listener) { return listener->recording.get() == &recording; });
@@ -188,11 +193,11 @@ void LiveTranscription::didRecognize(
     listener->endAudio();
     const Recording::Pointer recording = listener->recording;
     const bool isCancelled = error.is(CocoaErrorDomain, CocoaError::UserCancelled);
-    if (!error && !result.bestTranscription.isEmpty() && !listener->note.stretches.isEmpty() &&
-        !recording->isDeleted())
+    if (!error && !listener->leavesWordsForLater && !result.bestTranscription.isEmpty() &&
+        !listener->note.stretches.isEmpty() && !recording->isDeleted())
         placeWords(listener, result.bestTranscription);
     else
-        leave(listener, error && !isCancelled);
+        leave(listener, listener->leavesWordsForLater || (error && !isCancelled));
     if (listener->progress && recording->transcriptionProgress() == listener->progress)
         recording->setTranscriptionProgress(nullptr);
     listener->progress = nullptr;

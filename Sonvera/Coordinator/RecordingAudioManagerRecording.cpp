@@ -229,7 +229,7 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         m_isTaking = false;
         m_recorder->setMeteringEnabled(false);
         // Should that sound be lost, so would be what it replaces. Loading waits for it.
-        m_file->isPlacedLater = isReplacing(m_file->take) && m_recorder->isFarBehind();
+        m_file->isPlacedLater = isReplacing(m_file->take) && m_recorder->isTargetBehind();
         closesFile = closesFile || m_file->isPlacedLater;
         closeTake(m_recording, *m_file, m_recorder->duration());
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
@@ -248,10 +248,12 @@ void RecordingAudioManager::closeTake(
     const RecordingTake &take = file.take;
     RecordingEdit edit;
     // What it would replace stays until its file has shown what it holds.
-    if ((file.hasFailed || file.isPlacedLater) && isReplacing(take))
+    if (file.isPlacedLater) {
         recording->setDuration(take.recordingDuration);
-    else
+        LiveTranscription::leaveWordsForLater(file.listener);
+    } else {
         edit = placeTake(recording, take, fileDuration);
+    }
     file.take.isEmpty = fileDuration <= 0;
     m_transcription->recordingDidChange(recording, edit, file.listener);
     recording->commit();

@@ -257,9 +257,9 @@ QList<Url> KTAVAudioRecorder::backupURLs() const {
     return m_files.backup ? m_files.backup->urls() : m_formerFiles.backupURLs;
 }
 
-bool KTAVAudioRecorder::isFarBehind() const {
+bool KTAVAudioRecorder::isTargetBehind() const {
     const std::lock_guard lock(m_filesMutex);
-    return m_files.target && m_files.target->secondsWaiting() > 1;
+    return !m_files.target || m_files.target->secondsWaiting() > 1;
 }
 
 AudioFormat KTAVAudioRecorder::format() const {

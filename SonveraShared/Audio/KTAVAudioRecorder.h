@@ -139,8 +139,8 @@ public:
     /// Closes the files.
     void stop();
     bool isRecording() const { return m_recording; }
-    /// Whether more than a second of sound still waits for the target's disk.
-    bool isFarBehind() const;
+    /// Whether more than a second of sound still waits for the target's disk, or the target has failed.
+    bool isTargetBehind() const;
 
     /// Move both files. Positions behind the end are the end; an infinite one is refused.
     bool setCurrentTime(double seconds, Error *error = nullptr);

@@ -1,5 +1,6 @@
 // Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/FailingFileWrites.h"
 
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -173,6 +174,30 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
     EXPECT_EQ(recognizer.requests.size(), 3);
     EXPECT_FALSE(memo->transcriptionProgress());
+}
+
+TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    coordinator->stop();
+    recognizer.finish(0);
+    coordinator->setPosition(1);
+    ASSERT_TRUE(coordinator->start());
+    advance(2);
+    // It stays: a file may still be on its way to the disk.
+    new FailingFileWrites(1);
+    MainLoop::shared().advance(0.3);
+    ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
+    FileWrites::replace(nullptr);
+    recognizer.finish(1);
+    ASSERT_TRUE(wait([] {
+        finishWork();
+        const auto notes = MissingWords::all();
+        return notes.size() == 1 && notes[0].stretches.size() == 1 && notes[0].stretches[0].position == 1;
+    }));
+    EXPECT_NEAR(memo->duration(), 4, 0.1);
+    expectWords(memo, u"a0 0, a3 3"_qs);
 }
 
 TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
