@@ -182,7 +182,9 @@ void Recording::noteUnreadableFile(const Url &url) {
         return;
     memosLogger()->warn("Could not hydrate from file %@", url.toString());
     const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
-    if (!isDate(date))
+    // Somebody may still be writing it, and its date then hardly changes any more.
+    constexpr double secondsUntilComplete = 5;
+    if (!isDate(date) || -date.value<Date>().secondsSinceNow() < secondsUntilComplete)
         return;
     // So that it isn't tried again until it changes.
     const std::lock_guard lock(monitor());

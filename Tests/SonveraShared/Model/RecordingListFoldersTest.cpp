@@ -111,6 +111,20 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
 }
 
+TEST_F(RecordingListFoldersTest, ReadsAFileAgainThatWasStillBeingWritten) {
+    QFile whole(sound), file(local(u"Slow.m4a"_qs));
+    ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
+    file.write(whole.read(whole.size() / 2));
+    file.flush();
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->arrayCopy().value(0)->duration(), 0);
+    file.write(whole.readAll());
+    file.close();
+    scan();
+    EXPECT_NEAR(list->arrayCopy().value(0)->duration(), 1, 0.1);
+}
+
 TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
     // All equally long and of one time, as an archive leaves them.
     const timespec times[2] = {{1'700'000'000, 0}, {1'700'000'000, 0}};
