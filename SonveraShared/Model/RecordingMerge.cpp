@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/ForeignTags.h"
@@ -62,6 +63,29 @@ QSet<Url> incompleteSources(const QVariantList &copies, const Error &error) {
         if (error && (named.isEmpty() || named.contains(QVariant::fromValue(url(copy)))))
             sources.insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
     return sources;
+}
+
+/// What of the copies the files really have. Adds the sources that have less than they should.
+QVariantList existingPart(const QVariantList &copies, QSet<Url> *incomplete) {
+    constexpr double tolerance = 0.1;
+    QHash<Url, double> fileLengths;
+    QVariantList existing;
+    for (QVariant copy : copies) {
+        auto fileLength = fileLengths.constFind(url(copy));
+        if (fileLength == fileLengths.cend()) {
+            const auto file = AudioFileReader::open(url(copy).path());
+            fileLength =
+                fileLengths.insert(url(copy), file ? double(file->length()) / file->format().sampleRate : 0);
+        }
+        const double there = std::max(*fileLength - from(copy), 0.0);
+        if (length(copy) > there + tolerance)
+            incomplete->insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+        if (there == 0)
+            continue;
+        setLength(copy, length(copy) > 0 ? std::min(length(copy), there) : there);
+        existing.append(copy);
+    }
+    return existing;
 }
 
 /// Whether others have put other sound into one of the files since it was copied.
@@ -278,8 +302,18 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
         return false;
 
+    QSet<Url> shortened;
+    const QVariantList existing = existingPart(*copies, &shortened);
+    if (!shortened.isEmpty() && !options.canConvertPartially) {
+        QVariantList urls;
+        for (const Url &source : std::as_const(shortened))
+            urls.append(QVariant::fromValue(source));
+        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, urls[0].value<Url>().path())
+                               .withUserInfo(AudioFileConverterUnreadableURLsKey, urls));
+    }
+    incomplete.unite(shortened);
     // Where something was left out, what follows plays earlier.
-    const QVariantList &played = incomplete.isEmpty() ? descriptions : *copies;
+    const QVariantList &played = incomplete.isEmpty() ? descriptions : existing;
     NewFile file{rendered, destination};
     if (options.recordingOwnsFiles) {
         const bool namesMemos = std::any_of(descriptions.begin(), descriptions.end(),

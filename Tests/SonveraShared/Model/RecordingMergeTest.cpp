@@ -527,3 +527,39 @@ TEST_F(RecordingMergeTest, ReplacesNoSoundThatItHasntRead) {
     while (memo->duration() < 2.9)
         std::this_thread::yield();
 }
+
+TEST_F(RecordingMergeTest, TellsWhenASourceHasLostSoundAndMarksTheRestRightly) {
+    const auto lost = memo(u"Lost"_qs, u"wav"_qs), good = memo(u"Good"_qs, u"wav"_qs);
+    for (const auto &memo : {lost, good}) {
+        memo->setBookmarks(BookmarkList::listWithBookmarks(
+            {Bookmark::bookmarkWithPosition(0.2, u"a"_qs), Bookmark::bookmarkWithPosition(0.8, u"b"_qs)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+    }
+    const QVariantList parts = lost->recordingDescriptionsChangingPosition(0, 0.9, false) +
+                               good->recordingDescriptionsChangingPosition(0, 0, false);
+    for (const double left : {0.5, 0.0}) {
+        if (left > 0)
+            saveSound(lost->currentURL().path(), tone({44100, 1}, left, 440));
+        else
+            ASSERT_TRUE(QFile::resize(lost->currentURL().path(), 0));
+        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Both"_qs);
+        drain();
+        EXPECT_EQ(list->count(), 2);
+        ASSERT_EQ(alerts.size(), 1);
+        ASSERT_EQ(alerts[0].actions.size(), 1);
+        alerts.takeFirst().actions[0].run();
+        drain();
+        EXPECT_TRUE(alerts.isEmpty());
+        const auto both = list->recordingForFileName(u"Both.wav"_qs);
+        ASSERT_TRUE(both);
+        EXPECT_NEAR(both->duration(), left + 1, 0.01);
+        QList<double> found;
+        for (const auto &bookmark : both->bookmarks()->bookmarks())
+            found.append(bookmark->position());
+        const QList<double> expected =
+            left > 0 ? QList<double>{0.2, left + 0.2, left + 0.8} : QList<double>{0.2, 0.8};
+        EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(0.001), expected));
+        list->eraseAndRemoveRecording(both);
+        drain();
+    }
+}
