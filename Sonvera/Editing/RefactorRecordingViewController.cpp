@@ -18,6 +18,7 @@
 #include <QMenu>
 
 #include <cmath>
+#include <limits>
 
 namespace {
 constexpr int SheetWidth = 540, PortionHeight = 61, BookmarksHeight = 48, ExtractHeight = 52;
@@ -233,9 +234,13 @@ void RefactorRecordingViewController::setPlaybackRate(double rate) {
 
 Conversion RefactorRecordingViewController::conversion() const {
     Conversion conversion;
-    if (m_portion)
-        conversion.part = Conversion::Part{m_portion->portionSlider()->leftValue(),
-            m_portion->portionSlider()->rightValue(), !isExtracting()};
+    if (m_portion) {
+        const auto *portion = m_portion->portionSlider();
+        const double end = portion->rightValue();
+        // The memo may have become longer since it was shown.
+        conversion.part = Conversion::Part{portion->leftValue(),
+            end < portion->maximumValue() ? end : std::numeric_limits<double>::infinity(), !isExtracting()};
+    }
     if (m_changeQuality->toggle())
         conversion.options.sampleRate = Recording::sampleRateFromQuality(quint64(m_quality->quality()));
     if (m_isPlaybackRateAdjustable) {

@@ -324,3 +324,14 @@ TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
 }
 
 } // namespace
+
+TEST_F(RefactorRecordingTest, AllOfAMemoIsAllThatItHasByThen) {
+    const auto memo = tones(u"wav"_qs);
+    open({memo});
+    saveSound(memo->currentURL().path(), tone({44100, 1}, 12, 300));
+    memo->recalculateFileInfoData();
+    finishWork();
+    finish(u"Replace"_qs);
+    EXPECT_TRUE(alerts.isEmpty());
+    EXPECT_NEAR(memo->duration(), 12, 0.05);
+}
