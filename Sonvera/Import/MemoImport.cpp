@@ -9,6 +9,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -39,11 +40,31 @@ Error unreadable() {
     return Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText(u"Import-NoSound"_qs));
 }
 
-bool holdsSound(const Url &url) {
+bool isReadable(const RecordingFile &file) {
+    return file.loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration);
+}
+
+bool mayHoldSound(const Url &url) {
     const auto file = RecordingFile::recordingFileWithURL(url);
-    return KT_sizeOfItemAtURL(url) > 0 &&
-           (file->loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration) ||
-               file->needsRepair());
+    return KT_sizeOfItemAtURL(url) > 0 && (isReadable(*file) || file->needsRepair());
+}
+
+/// Only a repair tells an interrupted recording from a file of another kind. Changes the file, which has to
+/// be a copy.
+bool makeReadable(const Url &copy, Error *error) {
+    const auto file = RecordingFile::recordingFileWithURL(copy);
+    if (isReadable(*file))
+        return true;
+    const QVariant date = KT_attributesOfItemAtURL(copy).value(FileAttribute::modificationDate);
+    Error problem;
+    if (file->repairFileAndReturnError(&problem)) {
+        // The memo's, if the file names none.
+        FileManager::defaultManager().setAttributes({{FileAttribute::modificationDate, date}}, copy.path());
+        return true;
+    }
+    // Others are such as a full disk.
+    return fail(error,
+        !problem || problem.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ? unreadable() : problem);
 }
 
 /// Another program is about to make more of it.
@@ -69,8 +90,8 @@ Recording::Pointer takeCopy(const RecordingList::Pointer &list, const QString &f
     return recording;
 }
 
-Recording::Pointer importFile(
-    const RecordingList::Pointer &list, const Url &given, Error *error, const CopyProgress &progress) {
+Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &given, Error *error,
+    const CopyProgress &progress, const std::shared_ptr<PlatformProgress> &repair) {
     const Url url = given.resolvingSymlinks();
     if (const auto known = list->recordingForURL(url))
         return known;
@@ -84,7 +105,7 @@ Recording::Pointer importFile(
             Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_qs)));
         return nullptr;
     }
-    if (!isRecognized(given) || !holdsSound(url)) {
+    if (!isRecognized(given) || !mayHoldSound(url)) {
         fail(error, unreadable());
         return nullptr;
     }
@@ -99,7 +120,17 @@ Recording::Pointer importFile(
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
-    return takeCopy(list, folder, copy, isInTrash(url) ? url : Url(), error);
+    // What was a memo before comes back as it was.
+    if (isInTrash(url))
+        return takeCopy(list, folder, copy, url, error);
+    repair->becomeCurrent(1);
+    const bool holdsSound = makeReadable(copy, error);
+    repair->resignCurrent();
+    if (!holdsSound) {
+        FileManager::defaultManager().removeItem(folder);
+        return nullptr;
+    }
+    return takeCopy(list, folder, copy, {}, error);
 }
 
 /// The formats of the data that are sound, with the extensions of their files.
@@ -134,6 +165,8 @@ void MemoImport::importFiles(
     progress->setCancelable(true);
     progress->setBackgroundTask(true);
     queue()->async([list, files, completion = std::move(completion), progress] {
+        const auto repair = make<PlatformProgress>(files.size());
+        progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
         quint64 total = 0, done = 0;
         for (const Url &url : files)
             total += KT_sizeOfItemAtURL(url);
@@ -144,10 +177,11 @@ void MemoImport::importFiles(
             if (progress->isCanceled())
                 break;
             Error error;
-            const auto memo = importFile(list, url, &error, [&](qint64 copied) {
+            const auto copying = [&](qint64 copied) {
                 progress->setCurrentProgress(float(done + quint64(copied)));
                 return !progress->isCanceled();
-            });
+            };
+            const auto memo = importFile(list, url, &error, copying, repair);
             if (memo)
                 memos.append(memo);
             else if (!progress->isCanceled())
@@ -185,10 +219,8 @@ void MemoImport::importData(
         const Url file =
             Url::fromFilePath(folder, true).appendingPathComponent(fittingFileName(title, {}, extension));
         if (!folder.isNull() && FileManager::defaultManager().writeFile(bytes, file.path(), &error)) {
-            if (holdsSound(file))
+            if (makeReadable(file, &error))
                 memo = takeCopy(list, folder, file, {}, &error);
-            else
-                error = unreadable();
         }
         if (!memo) {
             if (!folder.isNull())

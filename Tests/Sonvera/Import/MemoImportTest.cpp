@@ -64,19 +64,34 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     ASSERT_TRUE(QFile::rename(link.path(), folder.filePath(u"target.wav"_qs)));
     ASSERT_TRUE(QFile::link(u"target.wav"_qs, link.path()));
     ASSERT_TRUE(QFile::setPermissions(walk.path(), QFile::ReadOwner));
-    const QList<Url> files{walk, file(u"text.mp3"_qs, "no sound"), file(u"empty.m4a"_qs, ""), other,
-        file(u"notes.txt"_qs, "text"), link, Url::fromFilePath(folder.filePath(u"missing.m4a"_qs), false)};
+    const QList<Url> files{walk, file(u"text.mp3"_qs, "no sound"), file(u"empty.m4a"_qs, ""),
+        file(u"text.m4a"_qs, QByteArray("no sound\n").repeated(1000)), file(u"text.wav"_qs, "no sound"),
+        other, file(u"notes.txt"_qs, "text"), link,
+        Url::fromFilePath(folder.filePath(u"missing.m4a"_qs), false)};
     const auto import = [&](auto completion) { MemoImport::importFiles(list, files, completion); };
     EXPECT_THAT(titles(import), ElementsAre(u"Walk"_qs, u"Walk"_qs, u"Link"_qs));
     EXPECT_EQ(list->count(), 3);
     for (const auto &memo : list->arrayCopy())
         EXPECT_TRUE(QFile::permissions(memo->currentURL().path()) & QFile::WriteOwner);
-    for (const Url &url : files.first(6))
+    for (const Url &url : files.first(8))
         EXPECT_TRUE(QFile::exists(url.path())) << qPrintable(url.path());
     ASSERT_EQ(alerts.size(), 1);
-    for (const char *name : {"text.mp3: ", "empty.m4a: ", "notes.txt: ", "missing.m4a: "})
+    for (const char *name : {"text.mp3: ", "empty.m4a: ", "text.m4a: It holds no sound",
+             "text.wav: ", "notes.txt: ", "missing.m4a: "})
         EXPECT_TRUE(alerts[0].contains(QLatin1String(name))) << qPrintable(alerts[0]);
     EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre());
+}
+
+TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
+    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_qs).path());
+    content.replace("moov", "free");
+    const Url url = file(u"Walk.m4a"_qs, content);
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {url}, completion); }),
+        ElementsAre(u"Walk"_qs));
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_NEAR(list->recordingAtIndex(0)->duration(), 0.2, 0.1);
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(url.path()), content);
+    EXPECT_THAT(alerts, ElementsAre());
 }
 
 TEST_F(MemoImportTest, MakesNoMemoOfHalfAFile) {
