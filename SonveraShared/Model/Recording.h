@@ -341,6 +341,8 @@ public:
     static QVariantList editListOfTrashed(const Url &trashed);
     /// What was kept for files that have left the trash.
     static void forgetExtrasOutOfTrash();
+    /// What was kept for files that have been away for too long.
+    static void forgetExpiredLostFiles();
     void upgradeDBAddingBookmarksText();
 
     /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.
@@ -691,6 +693,14 @@ private:
     void storeWhatOnlyRowKnows();
     /// For a new memo that gets a copy of that file.
     void takeExtrasFromTrash(const Url &trashed);
+    /// All that is stored for the file, with the bookmarks' pictures inside.
+    static QVariantMap wholeExtrasOf(const QString &fileName);
+    /// False when some couldn't be stored.
+    bool takeExtras(QVariantMap extras);
+    /// For a memo whose file has gone: programs that sync or copy may bring it back.
+    void keepExtrasOfLostFile();
+    /// For a new memo, if its file is the one that was lost under that name.
+    void takeExtrasOfLostFile(const QString &formerName);
 
     std::weak_ptr<RecordingList> m_list;
     const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();

@@ -33,6 +33,25 @@ KTNSPropertiesManager::Pointer trashStore() {
     return storeNamed(QStringLiteral("Trash.archive"));
 }
 
+/// By keyForLostFile().
+KTNSPropertiesManager::Pointer lostFileStore() {
+    return storeNamed(QStringLiteral("LostFiles.archive"));
+}
+
+/// Another file of that name has another key. The uid is empty where the file names none.
+QString keyForLostFile(const QString &fileName, const QString &uid, quint64 fingerprint) {
+    return fileName.normalized(QString::NormalizationForm_C) + u'/' +
+           (uid.isEmpty() ? QString::number(fingerprint) : uid);
+}
+
+const QString expirationProperty = QStringLiteral("Expiration");
+/// As long as the trash keeps deleted memos.
+constexpr double secondsToReturn = 30 * 24 * 60 * 60;
+
+bool isExpired(const QVariant &expiration) {
+    return expiration.value<Date>().secondsSinceNow() < 0;
+}
+
 void removePictures(const BookmarkList::Pointer &bookmarks) {
     for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
         if (!bookmark->imageFileName().isEmpty())
@@ -124,15 +143,9 @@ void Recording::storeWhatOnlyRowKnows() {
         storeInformation(information, fileName());
 }
 
-void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
-    const auto trash = trashStore();
-    const QString name = trashed.lastPathComponent();
-    // Another file may have had that name there.
-    trash->deletePropertiesForFile(name);
+QVariantMap Recording::wholeExtrasOf(const QString &fileName) {
     QVariantMap extras = store()->propertiesForFile(fileName);
-    if (extras.isEmpty())
-        return;
-    if (const auto bookmarks = bookmarksForFileNamed(fileName)) {
+    if (const auto bookmarks = extras.isEmpty() ? nullptr : bookmarksForFileNamed(fileName)) {
         // Their pictures go with them; no file of its own is left that nobody would remove.
         QList<Bookmark::Pointer> whole;
         for (const auto &bookmark : bookmarks->bookmarks())
@@ -142,6 +155,17 @@ void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
         extras.insert(
             bookmarksProperty, QVariantMap{{elementsKey, variantOf(BookmarkList::listWithBookmarks(whole))}});
     }
+    return extras;
+}
+
+void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
+    const auto trash = trashStore();
+    const QString name = trashed.lastPathComponent();
+    // Another file may have had that name there.
+    trash->deletePropertiesForFile(name);
+    QVariantMap extras = wholeExtrasOf(fileName);
+    if (extras.isEmpty())
+        return;
     // By this one, entries are found whose files have gone.
     if (!extras.contains(informationProperty))
         extras.insert(informationProperty, QVariantMap());
@@ -168,10 +192,17 @@ void Recording::forgetExtrasOutOfTrash() {
 }
 
 void Recording::takeExtrasFromTrash(const Url &trashed) {
-    QVariantMap extras = trashStore()->propertiesForFile(trashed.lastPathComponent());
+    takeExtras(trashStore()->propertiesForFile(trashed.lastPathComponent()));
+    const std::lock_guard lock(monitor());
+    m_needsFileNameUpdateUsingTitle = true;
+    markChanged(Row);
+}
+
+bool Recording::takeExtras(QVariantMap extras) {
     QVariantMap information = extras.take(informationProperty).toMap();
+    bool areStored = true;
     for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
-        store()->setProperty(*extra, extra.key(), fileName());
+        areStored &= store()->setProperty(*extra, extra.key(), fileName());
     const QVariant position = information.take(lastPositionKey);
     if (!information.isEmpty()) {
         setRecordingInfoFromDictionary(information, true, true);
@@ -179,7 +210,61 @@ void Recording::takeExtrasFromTrash(const Url &trashed) {
     }
     if (isNumber(position))
         setLastPosition(position.toDouble());
-    const std::lock_guard lock(monitor());
-    m_needsFileNameUpdateUsingTitle = true;
-    markChanged(Row);
+    return areStored;
+}
+
+void Recording::keepExtrasOfLostFile() {
+    const QString name = fileName();
+    // Of several files, each would come back as a memo of its own.
+    if (name.isEmpty() || usedFileNames().size() > 1)
+        return;
+    BookmarkList::Pointer bookmarks;
+    std::optional<SVTranscription> transcription;
+    {
+        const std::lock_guard lock(monitor());
+        if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
+            bookmarks = bookmarkListOf(m_bookmarkElements);
+        if (m_transcriptionChanges.areUnsaved())
+            transcription = m_dirtyTranscription;
+    }
+    if (bookmarks)
+        setBookmarks(bookmarks, name);
+    if (transcription)
+        storeTranscription(*transcription, name);
+    // Nothing that the file says itself, or else it would be written when it's back.
+    QVariantMap information = fingerprint() && isFileDirty() ? infoDictionary() : storedInformation(name);
+    if (const double position = lastPosition(); position > 0)
+        information.insert(lastPositionKey, position);
+    if (!information.isEmpty())
+        storeInformation(information, name);
+    QVariantMap extras = wholeExtrasOf(name);
+    if (extras.isEmpty())
+        return;
+    extras.insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
+    const QString key = keyForLostFile(name, fingerprint() ? QString() : uid(), fingerprint());
+    const auto lost = lostFileStore();
+    lost->deletePropertiesForFile(key);
+    for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
+        lost->setProperty(*extra, extra.key(), key);
+}
+
+void Recording::takeExtrasOfLostFile(const QString &formerName) {
+    const MemoFile file(currentURL());
+    const QString key = keyForLostFile(formerName, file.uid, file.fingerprint);
+    const auto lost = lostFileStore();
+    Error error;
+    QVariantMap extras = lost->propertiesForFile(key, &error);
+    if (extras.isEmpty() || isExpired(extras.take(expirationProperty)))
+        return;
+    // Later, they would be older than what the memo has.
+    if (takeExtras(extras) && !error)
+        lost->deletePropertiesForFile(key);
+}
+
+void Recording::forgetExpiredLostFiles() {
+    const auto lost = lostFileStore();
+    const QVariantMap expirations = lost->propertiesWithName(expirationProperty);
+    for (auto expiration = expirations.cbegin(); expiration != expirations.cend(); ++expiration)
+        if (isExpired(*expiration))
+            lost->deletePropertiesForFile(expiration.key());
 }

@@ -253,6 +253,8 @@ void RecordingList::claimLocalFolderIfWhole() {
 void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recordings, bool keepsBookmarks) {
     for (const auto &recording : recordings) {
         const QString name = recording->fileName();
+        if (!keepsBookmarks)
+            recording->keepExtrasOfLostFile();
         recording->setFileName({}, false);
         {
             const std::lock_guard lock(recording->monitor());

@@ -107,6 +107,8 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
         // The user is waiting for it in the list, where it shouldn't seem to be empty.
         if (!MainLoop::shared().isMainThread())
             recording->recalculateFileInfoData();
+    } else {
+        recording->takeExtrasOfLostFile(givenURL.lastPathComponent());
     }
     if (!addOrDeleteRecordingByCheckingContainsFileName(recording))
         return nullptr;

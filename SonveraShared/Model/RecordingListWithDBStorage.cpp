@@ -92,7 +92,10 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     // Only where it must, so that the list ends with its last user.
     if (!files.isEmpty())
         listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
-    listOperationQueue()->async([] { Recording::forgetExtrasOutOfTrash(); });
+    listOperationQueue()->async([] {
+        Recording::forgetExtrasOutOfTrash();
+        Recording::forgetExpiredLostFiles();
+    });
     return true;
 }
 

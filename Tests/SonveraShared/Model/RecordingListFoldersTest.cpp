@@ -1,4 +1,5 @@
 // Labels: threads
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -29,6 +30,8 @@ protected:
         list = nullptr;
         settle();
         QDir(Recording::documentsReferencePath()).removeRecursively();
+        // All tests use the same sound and names.
+        KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_qs)->deleteAllProperties();
     }
 
     static QString local(const QString &name) { return Recording::absoluteFilePathFor(name); }
@@ -196,6 +199,75 @@ TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
             scan();
             ASSERT_TRUE(list->isEmpty());
         }
+}
+
+TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
+    for (const QString &name : {u"a.mp3"_qs, u"a.aac"_qs, u"a.wav"_qs}) {
+        SCOPED_TRACE(qPrintable(name));
+        const QString away = folder.filePath(name);
+        const auto move = [](const QString &from, const QString &to) {
+            ASSERT_EQ(std::rename(qPrintable(from), qPrintable(to)), 0);
+        };
+        saveSound(local(name), tone({44100, 1}, 1, 440));
+        scan();
+        auto memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        const QString uid = memo->uid();
+        memo->setStar(2);
+        memo->setLastPosition(0.5);
+        memo->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        memo = nullptr;
+        move(local(name), away);
+        scan();
+        EXPECT_TRUE(list->isEmpty());
+
+        // Another file has its name for a while.
+        saveSound(local(name), tone({44100, 1}, 1, 880));
+        scan();
+        memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        EXPECT_NE(memo->uid(), uid);
+        EXPECT_EQ(memo->star(), 0);
+        EXPECT_EQ(memo->lastPosition(), 0);
+        EXPECT_EQ(Recording::bookmarksForFileNamed(name), nullptr);
+        memo = nullptr;
+        ASSERT_TRUE(QFile::remove(local(name)));
+        scan();
+        EXPECT_TRUE(list->isEmpty());
+
+        list->closeDatabase();
+        list = ::make<RecordingListWithDBStorage>(path);
+        move(away, local(name));
+        scan();
+        memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        EXPECT_EQ(memo->uid(), uid);
+        EXPECT_EQ(memo->star(), 2);
+        EXPECT_EQ(memo->lastPosition(), 0.5);
+        memo->bookmarks();
+        settle();
+        ASSERT_EQ(memo->bookmarks()->count(), 1);
+        EXPECT_EQ(memo->bookmarks()->bookmarks()[0]->text(), u"here"_qs);
+        memo = nullptr;
+        ASSERT_TRUE(QFile::remove(local(name)));
+        scan();
+    }
+    // One that the user only listened to isn't written.
+    const QString name = u"b.wav"_qs, away = folder.filePath(name);
+    const auto content = [&] { return FileManager::defaultManager().contentsOfFile(local(name)); };
+    saveSound(local(name), tone({44100, 1}, 1, 440));
+    const QByteArray before = content();
+    scan();
+    list->recordingForFileName(name)->setLastPosition(0.5);
+    ASSERT_TRUE(QFile::rename(local(name), away));
+    scan();
+    ASSERT_TRUE(QFile::rename(away, local(name)));
+    scan();
+    ASSERT_TRUE(list->recordingForFileName(name));
+    EXPECT_EQ(list->recordingForFileName(name)->lastPosition(), 0.5);
+    EXPECT_EQ(content(), before);
 }
 
 TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
