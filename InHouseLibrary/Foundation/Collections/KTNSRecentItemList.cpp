@@ -414,12 +414,14 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
             return comesBefore(m_sortOrder, *left, *right);
         });
 
+    const Date expirationNow = dateForExpiration(now);
     qint64 remaining = m_totalWeight;
     std::optional<Date> oldest;
     IndexSet broken;
     for (qint64 index = m_entries.size() - 1; index >= 0; --index) {
         const KTNSRecentItemListItem &entry = *m_entries[index];
-        const bool expired = m_itemExpirationTime > 0 && now.secondsSince(entry.date) > m_itemExpirationTime;
+        const bool expired =
+            m_itemExpirationTime > 0 && expirationNow.secondsSince(entry.date) > m_itemExpirationTime;
         const bool overCount = m_countLimit > 0 && index >= m_countLimit;
         const bool overWeight =
             m_weightLimit > 0 && index != 0 && remaining > 0 && quint64(remaining) > m_weightLimit;
@@ -432,6 +434,9 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
     }
     if (m_itemExpirationTime > 0 && oldest) {
         m_nextItemExpirationDate = oldest->addingSeconds(m_itemExpirationTime);
+        if (m_jumpDate)
+            m_nextItemExpirationDate =
+                std::max(*m_nextItemExpirationDate, m_jumpDate->addingSeconds(secondsPerDay));
         m_expirationTimer =
             MainLoop::shared().after(m_nextItemExpirationDate->secondsSince(now) + expirationDelay,
                 [weak = std::weak_ptr(sharedFrom(this))] {
@@ -443,6 +448,25 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
         m_expirationTimer.invalidate();
     }
     removeItemsAtIndexes(broken);
+}
+
+// A clock that is far ahead at one start, and set right later, must cost no entry: a jump that this list
+// hasn't lived through counts only once it was seen a day ago.
+Date KTNSRecentItemList::dateForExpiration(Date now) {
+    const double uptime = MainLoop::shared().uptime();
+    const double lived = uptime - std::exchange(m_trustedUptime, uptime);
+    const std::optional<Date> formerJump = std::exchange(m_jumpDate, {});
+    Date trusted = m_trustedDate ? std::min(m_trustedDate->addingSeconds(lived), now) : now;
+    const bool isJumpOld = formerJump && now.secondsSince(*formerJump) >= secondsPerDay;
+    if (isJumpOld)
+        trusted = *formerJump;
+    if (now.secondsSince(trusted) > secondsPerDay)
+        m_jumpDate = formerJump && !isJumpOld && *formerJump <= now ? formerJump : now;
+    else
+        trusted = now;
+    m_needsSave |= m_jumpDate != formerJump;
+    m_trustedDate = trusted;
+    return trusted;
 }
 
 void KTNSRecentItemList::updateWeightsForDecay(Date date) {
@@ -474,6 +498,10 @@ void KTNSRecentItemList::encodeWith(ArchiveEncoder &encoder, const ItemReplacer 
     encoder.encode(m_sortOrder, QStringLiteral("sortOrder"));
     if (m_weightUpdateDate)
         encoder.encode(QVariant::fromValue(*m_weightUpdateDate), QStringLiteral("weightUpdateDate"));
+    if (m_trustedDate)
+        encoder.encode(QVariant::fromValue(*m_trustedDate), QStringLiteral("trustedDate"));
+    if (m_jumpDate)
+        encoder.encode(QVariant::fromValue(*m_jumpDate), QStringLiteral("jumpDate"));
     QVariantList entries;
     for (const Entry &entry : m_entries) {
         Entry stored = entry;
@@ -496,6 +524,11 @@ bool KTNSRecentItemList::initWith(ArchiveDecoder &decoder, const ItemReplacer &r
         m_sortOrder = decoder.decode(QStringLiteral("sortOrder")).toLongLong();
     if (const QVariant date = decoder.decode(QStringLiteral("weightUpdateDate")); isDate(date))
         m_weightUpdateDate = date.value<Date>();
+    if (const QVariant date = decoder.decode(QStringLiteral("trustedDate")); isDate(date))
+        m_trustedDate = date.value<Date>();
+    if (const QVariant date = decoder.decode(QStringLiteral("jumpDate")); isDate(date))
+        m_jumpDate = date.value<Date>();
+    m_trustedUptime = MainLoop::shared().uptime();
     for (const QVariant &element : decoder.decode(QStringLiteral("itemElements")).toList()) {
         const auto entry = objectOf<KTNSRecentItemListItem>(element);
         if (!entry)

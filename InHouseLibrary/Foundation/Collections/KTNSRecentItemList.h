@@ -127,6 +127,8 @@ private:
     void setNeedsUpdateIfNeeded();
     void updateItemsRemovingNonCompliant();
     void updateWeightsForDecay(Date date);
+    /// The date by which entries are too old.
+    Date dateForExpiration(Date now);
 
     QList<Entry> m_entries;
     qint64 m_totalWeight = 0;
@@ -142,6 +144,11 @@ private:
     int m_preventsUpdateCount = 0;
     std::optional<Date> m_weightUpdateDate;
     std::optional<Date> m_nextItemExpirationDate;
+    /// How far time has surely gone, and when it was noted.
+    std::optional<Date> m_trustedDate;
+    double m_trustedUptime = 0;
+    /// What the clock said when it first was far ahead of that.
+    std::optional<Date> m_jumpDate;
     Timer m_expirationTimer;
 };
 

@@ -91,6 +91,32 @@ TEST_F(KTNSFileManagerTrashTest, EntriesAndFilesGoTogether) {
     EXPECT_EQ(trash->recentList()->count(), 0);
 }
 
+TEST_F(KTNSFileManagerTrashTest, AStartWithAWrongClockEmptiesNothing) {
+    constexpr double day = 86400;
+    const Date start = Date::now();
+    const auto startAfter = [&](double days) {
+        trash->saveRecentListToFile();
+        trash.reset();
+        MainLoop::shared().useManualClock(start.addingSeconds(days * day));
+        trash = make<KTNSFileManagerTrash>(base);
+    };
+    trash->urlForTrashingItemAtFileURL(write("Memo", "x"));
+    startAfter(4000);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    startAfter(4000.1);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    // Set right, and wrong again.
+    startAfter(2);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    startAfter(5000);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    // After a long pause, a day shows that the clock is right.
+    startAfter(40);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    startAfter(43);
+    EXPECT_EQ(names(), QStringList());
+}
+
 TEST_F(KTNSFileManagerTrashTest, GivesAFileTheTimeThatIsItsOwn) {
     const Url first = trash->urlForTrashingItemAtFileURL(write("Memo", "old"));
     MainLoop::shared().advance(29 * 86400);
