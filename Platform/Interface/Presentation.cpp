@@ -83,6 +83,17 @@ std::shared_ptr<ViewController> Presentation::controllerBeneath() const {
     return beneath;
 }
 
+bool Presentation::replaceAlertBeneath() {
+    const auto &all = m_window->m_presentations;
+    const qsizetype place = all.indexOf(sharedFrom(this));
+    if (place < 1 || shownStyle() != Style::Alert || all[place - 1]->shownStyle() != Style::Alert)
+        return false;
+    m_replacedAlert = all[place - 1]->m_host;
+    if (m_replacedAlert)
+        m_replacedAlert->hide();
+    return true;
+}
+
 void Presentation::show() {
     const auto self = sharedFrom(this);
     m_phase = Phase::Appearing;
@@ -108,8 +119,9 @@ void Presentation::show() {
     m_host->show();
     m_host->raise();
     m_host->takeFocus();
+    const bool isReplacing = replaceAlertBeneath();
     m_animation = Animation::start(
-        m_isAnimated ? duration() : 0,
+        m_isAnimated && !isReplacing ? duration() : 0,
         [this](double way) {
             if (m_host)
                 m_host->setProgress(way);
@@ -177,6 +189,10 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
         const auto all = m_window->m_presentations;
         for (qsizetype i = all.size() - 1; i > all.indexOf(self); --i)
             all[i]->end(how, false);
+    }
+    if (m_replacedAlert) {
+        m_replacedAlert->show();
+        animated = false;
     }
     if (!hadStood)
         m_controller->endAppearanceChange();

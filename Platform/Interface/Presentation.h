@@ -73,6 +73,8 @@ private:
     QWidget *anchorView() const;
     QRect anchorRect() const;
     std::shared_ptr<ViewController> controllerBeneath() const;
+    /// One alert is seen at a time, the latest first: this one hides the one that it lies on.
+    bool replaceAlertBeneath();
 
     Style m_style = Style::Sheet;
     End m_how = End::Answered;
@@ -89,7 +91,7 @@ private:
     std::shared_ptr<ViewController> m_controller;
     std::weak_ptr<ViewController> m_presenter;
     QPointer<Window> m_window;
-    QPointer<PresentationHost> m_host;
+    QPointer<PresentationHost> m_host, m_replacedAlert;
     QPointer<QWidget> m_focusBefore;
     Animation m_animation;
 };

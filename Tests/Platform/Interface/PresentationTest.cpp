@@ -496,4 +496,32 @@ TEST_F(PresentationTest, AlertsFocusTheirTextField) {
     EXPECT_EQ(name, "sesame");
 }
 
+TEST_F(PresentationTest, OneAlertIsSeenAtATime) {
+    const auto show = [&](const QString &title) {
+        auto alert = make<AlertController>(title, QString());
+        if (title.isEmpty())
+            alert->addTextField([](TextField *) {});
+        alert->addAction(make<AlertAction>("OK", AlertAction::Style::Cancel));
+        root->present(alert);
+        return alert;
+    };
+    const auto first = show({});
+    settle();
+    // Painted upon each other, so many would take hours.
+    QList<std::shared_ptr<AlertController>> others;
+    for (int number = 0; number < 40; ++number)
+        others << show(QString::number(number));
+    settle();
+    window->grab();
+    EXPECT_TRUE(others.last()->view()->isVisible());
+    EXPECT_FALSE(others.first()->view()->isVisible());
+    EXPECT_FALSE(first->view()->isVisible());
+    for (int number = 0; number < 40; ++number) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        settle();
+    }
+    EXPECT_TRUE(first->view()->isVisible());
+    EXPECT_EQ(QApplication::focusWidget(), first->textFields().front());
+}
+
 } // namespace
