@@ -90,6 +90,8 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
             isRead = true;
         } else if (error.is(CocoaErrorDomain, CocoaError::PropertyListReadCorrupt) || !error) {
             isRead = setAside(path);
+            if (isRead)
+                note(Trouble::Damaged);
         } else {
             isRead = error.isNoSuchFile();
         }
@@ -111,7 +113,29 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         timer.release();
     }
 
+    void note(Trouble trouble) {
+        const std::lock_guard lock(mutex);
+        untold.append(trouble);
+    }
+
+    void tellTroubles() {
+        std::unique_lock lock(mutex);
+        if (!troubleHandler)
+            return;
+        const auto handler = troubleHandler;
+        const auto troubles = std::exchange(untold, {});
+        lock.unlock();
+        for (Trouble trouble : troubles)
+            handler(trouble);
+    }
+
     bool write() {
+        const bool isWritten = writeFile();
+        tellTroubles();
+        return isWritten;
+    }
+
+    bool writeFile() {
         const std::lock_guard writing(writeMutex);
         // Settings that can't be read are not replaced by the few that were set since.
         const bool isReadable = readFile();
@@ -132,8 +156,12 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
             if (value.isValid() && value == secret.inFile)
                 values.insert(key, value);
         }
-        if (!isReadable || !FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) ||
-            !PropertyList::writeFile(values, path, PropertyList::Format::Binary))
+        const bool isFileWritten = isReadable &&
+                                   FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) &&
+                                   PropertyList::writeFile(values, path, PropertyList::Format::Binary);
+        if (std::exchange(couldWrite, isFileWritten) && !isFileWritten)
+            note(Trouble::Unsaved);
+        if (!isFileWritten)
             return false;
         if (areSecretsWritten)
             writtenChange = current;
@@ -193,7 +221,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     const QString path;
     std::mutex writeMutex;
     // Belongs to who writes.
-    bool isRead = false;
+    bool isRead = false, couldWrite = true;
     quint64 writtenChange = 0;
 
     mutable std::mutex mutex;
@@ -203,6 +231,8 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     QVariantMap managed;
     QVariantMap registered;
     std::map<QString, Secret> secrets;
+    std::function<void(Trouble)> troubleHandler;
+    QList<Trouble> untold;
     Observation activation;
 };
 
@@ -333,6 +363,14 @@ QVariantList Defaults::array(const QString &key) const {
 QVariantMap Defaults::map(const QString &key) const {
     const QVariant found = value(key);
     return isMap(found) ? found.toMap() : QVariantMap();
+}
+
+void Defaults::setTroubleHandler(std::function<void(Trouble)> handler) {
+    {
+        const std::lock_guard lock(d->mutex);
+        d->troubleHandler = std::move(handler);
+    }
+    d->tellTroubles();
 }
 
 bool Defaults::synchronize() {

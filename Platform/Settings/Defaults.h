@@ -4,6 +4,7 @@
 
 #include <QVariant>
 
+#include <functional>
 #include <memory>
 
 /// The settings of this user: one atomic file. Absent differs from empty, and kinds are kept.
@@ -44,6 +45,14 @@ public:
     QByteArray data(const QString &key) const;
     QVariantList array(const QString &key) const;
     QVariantMap map(const QString &key) const;
+
+    /// What the user has to know of the file. It is told once for each time that it begins.
+    enum class Trouble {
+        Damaged, ///< All settings began anew; the old file has been set aside.
+        Unsaved, ///< Changes are kept in memory only.
+    };
+    /// Called from any thread; at once for what has happened already.
+    void setTroubleHandler(std::function<void(Trouble)> handler);
 
     /// Writes now. False when the file can't be written; the values stay and are written with the next
     /// change.

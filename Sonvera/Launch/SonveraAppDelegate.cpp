@@ -48,8 +48,18 @@ constexpr int TitleBarHeight = 40;
 const QString windowGeometryKey = u"WindowGeometry"_qs;
 
 bool isAddress(const QString &argument) {
-    static const QRegularExpression scheme(u"^[a-zA-Z][a-zA-Z0-9+.-]*:/"_qs);
+    static const QRegularExpression scheme(
+        u"^(sonvera:|[a-z][a-z0-9+.-]*:/)"_qs, QRegularExpression::CaseInsensitiveOption);
     return scheme.match(argument).hasMatch();
+}
+
+void tellSettingsTrouble(Defaults::Trouble trouble) {
+    const bool isDamaged = trouble == Defaults::Trouble::Damaged;
+    ModelAlert{
+        localizedText(isDamaged ? u"Launch-DamagedSettingsTitle"_qs : u"Launch-UnsavedSettingsTitle"_qs),
+        localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_qs : u"Launch-UnsavedSettingsMessage"_qs),
+        {}}
+        .present();
 }
 
 /// Takes sound that is dropped anywhere in the window, unless a sheet lies above.
@@ -152,6 +162,7 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (std::exchange(m_hasFinishedStartup, true))
         return;
     showMessages();
+    UserDefaults::standardUserDefaults().setTroubleHandler(tellSettingsTrouble);
     m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
 }
 
@@ -238,6 +249,7 @@ void SonveraAppDelegate::didEnterBackground() {
 }
 
 void SonveraAppDelegate::willTerminate() {
+    UserDefaults::standardUserDefaults().setTroubleHandler({});
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
     // Whoever still has a memo's file can't keep the program from ending.
     MemoFileLock::limitWaits();
@@ -285,8 +297,8 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
                             : Url::fromFilePath(QDir(folder).absoluteFilePath(argument), false);
         if (url.isFileUrl())
             files.append(url);
-        else
-            openURL(url);
+        else if (!openURL(url))
+            ModelAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
     }
     if (!files.isEmpty())
         openFiles(files);

@@ -79,6 +79,8 @@ TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
 
 TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     Defaults defaults(path);
+    QList<Defaults::Trouble> troubles;
+    defaults.setTroubleHandler([&](Defaults::Trouble trouble) { troubles << trouble; });
     EXPECT_THROW(
         defaults.set(QStringLiteral("a"), QVariant::fromValue(Url::fromString(QStringLiteral("a:b")))),
         Exception);
@@ -86,10 +88,19 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     QDir().mkpath(path + QStringLiteral("/x"));
     defaults.set(QStringLiteral("a"), 1);
     EXPECT_FALSE(defaults.synchronize());
+    EXPECT_FALSE(defaults.synchronize());
+    EXPECT_EQ(troubles, QList{Defaults::Trouble::Unsaved});
     EXPECT_EQ(defaults.integer(QStringLiteral("a")), 1);
     QDir(path).removeRecursively();
     EXPECT_TRUE(defaults.synchronize());
     EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("damaged");
+    file.close();
+    Defaults(path).setTroubleHandler([&](Defaults::Trouble trouble) { troubles << trouble; });
+    EXPECT_EQ(troubles.value(1), Defaults::Trouble::Damaged);
 }
 
 TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {

@@ -5,6 +5,7 @@
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
@@ -63,6 +64,11 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         EXPECT_EQ(coordinator->isRunning(), plays) << qPrintable(address);
         EXPECT_EQ(list->count(), 1);
     }
+    QStringList alerts;
+    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts << alert.message; };
+    delegate->open(u"/"_qs, {u"smb://host/memo.wav"_qs});
+    EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_qs}; }));
+    ModelAlert::presenter() = {};
     // As a second start hands it over.
     delegate->open(u"/"_qs, {u"sonvera:///create"_qs});
     ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->recording() != memo; }));
