@@ -245,7 +245,11 @@ void RecordingAudioManager::load() {
     m_load = std::make_shared<Load>();
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
                                        mode = m_mode, isNormalizing = m_isNormalizing, load = m_load] {
-        TakeNotes::finishEarlier(recording);
+        if (const auto end = TakeNotes::finishEarlier(recording))
+            MainLoop::shared().post([weak, recording, end = *end] {
+                if (const auto self = weak.lock())
+                    self->takeDidEnd(recording, end);
+            });
         recording->hydrate();
         recording->hydrateBookmarks();
         load->finish(
@@ -356,6 +360,16 @@ void RecordingAudioManager::didLoad(const Loaded &loaded) {
         reportLoadingError();
 }
 
+void RecordingAudioManager::takeDidEnd(const Recording::Pointer &recording, double end) {
+    // Unless the user has moved the position meanwhile.
+    if (recording != m_recording || std::exchange(m_expectedEnd, {}) != m_position || m_isRunning)
+        return;
+    const ChangeScope scope(this, positionKey);
+    m_position = end;
+    // What follows was left there by the user.
+    m_isPositionSetByHand = end < m_recording->duration();
+}
+
 void RecordingAudioManager::reportLoadingError() {
     Error error = std::exchange(m_loaded.error, {});
     if (!error)
@@ -428,8 +442,10 @@ void RecordingAudioManager::end(bool closesFile) {
     AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
     setRunning(false);
     // Loading finishes it.
-    if (std::exchange(m_hasLeftTake, false))
+    if (std::exchange(m_hasLeftTake, false)) {
+        m_expectedEnd = m_position;
         load();
+    }
 }
 
 void RecordingAudioManager::setRunning(bool running) {

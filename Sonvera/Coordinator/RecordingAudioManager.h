@@ -185,6 +185,8 @@ private:
     static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
     static Loaded loadForRecording(const Recording::Pointer &recording);
     void didLoad(const Loaded &loaded);
+    /// How much of it there is was only found out now.
+    void takeDidEnd(const Recording::Pointer &recording, double end);
     void reportLoadingError();
     void followRecording();
     void recordingDidChange();
@@ -262,6 +264,8 @@ private:
     bool m_isTaking = false, m_isSplitting = false;
     /// A file broke off.
     bool m_hasLeftTake = false;
+    /// Where such a take ends if none of it was lost.
+    std::optional<double> m_expectedEnd;
     double m_lastTold = 0;
     /// Takes what the recorder complains of while its caller deals with that.
     Error *m_recorderError = nullptr;

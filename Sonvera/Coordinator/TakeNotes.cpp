@@ -192,7 +192,7 @@ void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &t
     recording->setSourceFileDescriptions(descriptions);
 }
 
-bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
+bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
@@ -208,6 +208,8 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take) {
     if (!saveRow(recording))
         return false;
     MissingWords::takeWasPlaced(take, edit);
+    if (end)
+        *end = edit.position + edit.insertedLength;
     const QString path = fileOf(*recording, take).path();
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
         FileManager::defaultManager().removeItem(path);
@@ -317,11 +319,17 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
     });
 }
 
-void TakeNotes::finishEarlier(const Recording::Pointer &recording) {
+std::optional<double> TakeNotes::finishEarlier(const Recording::Pointer &recording) {
     closings().wait(recording->uid());
+    std::optional<double> lastEnd;
     queue()->sync([&] {
-        for (const RecordingTake &take : leftTakes())
-            if (take.recordingUid == recording->uid() && finishNow(recording, take))
-                recording->queueFileInfoDataRecalculation();
+        for (const RecordingTake &take : leftTakes()) {
+            double end = 0;
+            if (take.recordingUid != recording->uid() || !finishNow(recording, take, &end))
+                continue;
+            lastEnd = end;
+            recording->queueFileInfoDataRecalculation();
+        }
     });
+    return lastEnd;
 }

@@ -529,6 +529,7 @@ TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
                 disk.mayNote.signal();
             ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
             finishWork();
+            EXPECT_NEAR(coordinator->position(), isFull ? 0.5 : 2.5, 0.1);
             disk.isFull = false;
             FileWrites::replace(nullptr);
             load(memo, Mode::PlayingMode);
