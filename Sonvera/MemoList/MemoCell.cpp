@@ -75,7 +75,9 @@ void MemoCell::show() {
     if (!isRecording && !tags.isEmpty())
         details << tags;
     setText(m_recording->title());
-    setDetailText(details.join(QStringLiteral(" · ")));
+    // Isolated, Arabic and Hebrew dates and tags don't get mixed with the length.
+    setDetailText(QStringLiteral("\u2068") + details.join(QStringLiteral("\u2069 · \u2068")) +
+                  QStringLiteral("\u2069"));
 
     m_marks.clear();
     QStringList spoken{m_recording->title()};
