@@ -196,15 +196,18 @@ void RecordingControls::layOutCard() {
 }
 
 void RecordingControls::layOutBar() {
-    const int all = std::min(width() - 2 * Theme::OuterMargin, Theme::ReadableWidth);
-    int left = (width() - all) / 2;
+    const int most = width() - 2 * Theme::OuterMargin;
     const int top = (height() + 1 - Theme::TouchSize) / 2;
-    const int mode = std::min(m_mode->sizeHint().width(), all + 8);
+    const int mode = std::min(m_mode->sizeHint().width(), most + 8);
     const int gainName = m_gainName->textWidth(), format = m_format->sizeHint().width();
-    // Where there is more to choose, or the microphone has a long name, the row goes on to the window's edge.
-    const int usual =
+    // The row is as wide as the content above. A long microphone's name widens it to both sides; what can be
+    // chosen only before the first take, to one: nothing before it moves when the take begins.
+    const int needed =
         mode - 8 + Gap + IconSize + 8 + m_microphone->textWidth() + Gap + gainName + 12 + LeastGain;
-    const int right = canChooseFormat() || usual > all ? width() - Theme::OuterMargin : left + all;
+    const int row = std::min(std::max(needed, Theme::ReadableWidth), most);
+    int left = (width() - row) / 2;
+    const int right = std::min(width() - Theme::OuterMargin,
+        left + (canChooseFormat() ? std::max(row, needed + Gap / 2 + format) : row));
     place(m_mode, left - 4, top, mode, Theme::TouchSize);
     left += mode - 8;
 
