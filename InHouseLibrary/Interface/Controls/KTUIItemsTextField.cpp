@@ -38,6 +38,10 @@ public:
         return !owner || owner->textFieldShouldChangeCharacters(field, location, length, replacement);
     }
     void textFieldDidChange(TextField *field) override {
+        const QPointer kept(field);
+        m_field->addItemsBeforeCommas();
+        if (!kept)
+            return;
         if (const auto owner = m_field->delegate())
             owner->textFieldDidChange(field);
     }
@@ -129,7 +133,7 @@ bool KTUIItemsTextField::hasText() const {
 void KTUIItemsTextField::addItemUsingCurrentText() {
     if (!hasText())
         return;
-    const QString typed = text();
+    const QString typed = text().trimmed();
     const auto owner = delegate();
     const QPointer self(this);
     bool clears = true;
@@ -142,6 +146,21 @@ void KTUIItemsTextField::addItemUsingCurrentText() {
         setText({});
     if (owner)
         owner->itemsTextFieldDidAddItem(this, typed);
+}
+
+void KTUIItemsTextField::addItemsBeforeCommas() {
+    QStringList parts = text().split(QLatin1Char(','));
+    const QString rest = parts.takeLast();
+    if (parts.isEmpty())
+        return;
+    const QPointer self(this);
+    for (const QString &part : parts) {
+        setText(part);
+        addItemUsingCurrentText();
+        if (!self)
+            return;
+    }
+    setText(rest);
 }
 
 KTUIItemView *KTUIItemsTextField::viewForItem(const QVariant &item) const {

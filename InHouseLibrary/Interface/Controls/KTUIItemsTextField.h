@@ -47,7 +47,7 @@ public:
 
     /// Whether something is typed.
     bool hasText() const;
-    /// As Return does.
+    /// As Return and a comma do.
     void addItemUsingCurrentText();
 
     // Null while the field isn't edited.
@@ -76,6 +76,7 @@ private:
     void didChangeItems();
     void removeAllViews();
     void layOutItems();
+    void addItemsBeforeCommas();
     void didBeginEditing();
     void didEndEditing();
     QString textFor(const QVariant &item) const;

@@ -51,10 +51,11 @@ TEST_F(ItemsTextFieldTest, TypedTextsBecomeItems) {
     field->clear();
     type("  ");
     field->clear();
-    QTest::keyClicks(field, "river");
+    QTest::keyClicks(field, "river, ,gravel, sand");
+    EXPECT_EQ(field->items(), (QVariantList{"interview", "thesis", "river", "gravel"}));
     other->setFocus(Qt::OtherFocusReason); // Ending adds what is typed.
-    EXPECT_EQ(field->text(), "interview, thesis, river");
-    EXPECT_EQ(told, (QStringList{"thesis", "refuse", "keep", "river"}));
+    EXPECT_EQ(field->text(), "interview, thesis, river, gravel, sand");
+    EXPECT_EQ(told, (QStringList{"thesis", "refuse", "keep", "river", "gravel", "sand"}));
     EXPECT_FALSE(field->viewForItemAtIndex(0));
 }
 
