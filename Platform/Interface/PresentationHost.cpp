@@ -304,8 +304,16 @@ void PresentationHost::keyPressEvent(QKeyEvent *event) {
     const auto presentation = m_presentation.lock();
     // Nothing that is pressed here reaches the screens beneath.
     event->accept();
-    if (event->key() == Qt::Key_Escape && presentation)
+    if (!presentation)
+        return;
+    if (event->key() == Qt::Key_Escape) {
         presentation->escapePressed();
+    } else if (event->keyCombination() == Window::CloseKeys && !event->isAutoRepeat()) {
+        // The screen may have a use of its own for Escape.
+        QWidget *focus = QApplication::focusWidget();
+        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+        QApplication::sendEvent(focus && isAncestorOf(focus) ? focus : this, &escape);
+    }
 }
 
 bool PresentationHost::event(QEvent *event) {

@@ -24,7 +24,9 @@ Window::Window(QWidget *parent)
     Accessibility::install();
     windows().prepend(this);
     new QShortcut(QuitKeys, this, qApp, &QApplication::closeAllWindows);
-    new QShortcut(Qt::CTRL | Qt::Key_W, this, this, &QWidget::close);
+    // A key that is held too long closes a sheet, but not the window, too.
+    auto *close = new QShortcut(CloseKeys, this, this, &QWidget::close);
+    close->setAutoRepeat(false);
 }
 
 Window::~Window() {

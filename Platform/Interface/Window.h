@@ -7,10 +7,10 @@ class PresentationHost;
 /// A window of the desktop: a root view controller, and what is presented above it.
 ///
 /// Closing it ends every presentation in it first. Ctrl+Q closes all windows, whatever is presented; Ctrl+W
-/// closes this one. Main thread only.
+/// closes what is presented as Escape does, else this one. Main thread only.
 class Window : public QWidget {
 public:
-    static constexpr QKeyCombination QuitKeys = Qt::CTRL | Qt::Key_Q;
+    static constexpr QKeyCombination QuitKeys = Qt::CTRL | Qt::Key_Q, CloseKeys = Qt::CTRL | Qt::Key_W;
 
     explicit Window(QWidget *parent = nullptr);
     ~Window() override;

@@ -147,10 +147,13 @@ TEST_F(PresentationTest, OnlyQuittingReachesTheWindowBeneathASheet) {
     auto sheet = makeScreen("Sheet");
     root->present(sheet, false);
     QTest::keyClick(sheet->first, Qt::Key_W, Qt::ControlModifier);
+    settle();
     EXPECT_TRUE(window->isVisible());
-    QTest::keyClick(sheet->first, Qt::Key_Q, Qt::ControlModifier);
+    auto other = makeScreen("Other");
+    root->present(other, false);
+    QTest::keyClick(other->first, Qt::Key_Q, Qt::ControlModifier);
     EXPECT_FALSE(window->isVisible());
-    EXPECT_EQ(ends, QStringList{"Sheet closed"});
+    EXPECT_EQ(ends, (QStringList{"Sheet swiped", "Other closed"}));
     window->show();
     window->activateWindow();
     settle(0);
