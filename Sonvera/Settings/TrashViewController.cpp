@@ -9,7 +9,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/Paths.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -90,7 +89,7 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
             continue;
         (isCopy ? items.copies : items.deleted)
             .append({folder.appendingPathComponent(fileName),
-                Paths::deletingPathExtension(item.value(KTNSFileDisplayName, fileName).toString()),
+                titleForFileName(item.value(KTNSFileDisplayName, fileName).toString()),
                 isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
                 isCopy ? QList<Url>() : files.partsOf(folder.appendingPathComponent(fileName)).values()});
     }
