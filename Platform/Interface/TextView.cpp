@@ -6,9 +6,11 @@
 #include <QAbstractTextDocumentLayout>
 #include <QContextMenuEvent>
 #include <QDropEvent>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMimeData>
+#include <QPainter>
 #include <QPointer>
 #include <QScroller>
 #include <QTextBlock>
@@ -67,6 +69,10 @@ TextView::TextView(QWidget *parent)
     setTabChangesFocus(true);
     setFont(Theme::font(Theme::TextStyle::MessageText));
     viewport()->setAutoFillBackground(false);
+    // Drawn here, where the text will begin. QTextEdit knows the document's margin only.
+    QPalette palette;
+    palette.setColor(QPalette::PlaceholderText, Qt::transparent);
+    setPalette(palette);
     // Asked before editing begins.
     setFocusPolicy(Qt::TabFocus);
     new ScrollIndicator(this);
@@ -110,6 +116,20 @@ QSize TextView::sizeHint() const {
 
 QSize TextView::minimumSizeHint() const {
     return m_grows ? QSize(60, fontMetrics().height() + 8) : QTextEdit::minimumSizeHint();
+}
+
+void TextView::paintEvent(QPaintEvent *event) {
+    QTextEdit::paintEvent(event);
+    if (placeholderText().isEmpty() || !document()->isEmpty())
+        return;
+    const QRect start = cursorRect();
+    const int side =
+        layoutDirection() == Qt::RightToLeft ? viewport()->width() - start.right() : start.left();
+    QPainter painter(viewport());
+    painter.setFont(font());
+    painter.setPen(QGuiApplication::palette().color(QPalette::PlaceholderText));
+    painter.drawText(viewport()->rect().adjusted(side, start.top(), -side, 0),
+        Qt::AlignTop | Qt::TextWordWrap, placeholderText());
 }
 
 void TextView::keyPressEvent(QKeyEvent *event) {
