@@ -10,7 +10,9 @@
 #include <QKeyEvent>
 #include <QPainter>
 #include <QScroller>
+#include <QTextBlock>
 #include <QTextBrowser>
+#include <QTextList>
 
 namespace {
 constexpr int Margin = 24;
@@ -70,6 +72,7 @@ public:
     void showText(const QString &html, const QUrl &base) {
         m_base = base;
         setHtml(html);
+        spaceLists();
     }
 
 protected:
@@ -86,6 +89,7 @@ protected:
     void doSetSource(const QUrl &name, QTextDocument::ResourceType) override {
         m_base = name;
         QTextBrowser::doSetSource(name, QTextDocument::HtmlResource);
+        spaceLists();
     }
     void resizeEvent(QResizeEvent *event) override {
         const int side = std::max(Margin, (width() - Theme::ReadableWidth) / 2);
@@ -136,6 +140,20 @@ private:
     void renewColors() {
         if (std::exchange(m_hasOldColors, false) && source().isValid())
             reload();
+    }
+
+    /// Qt puts a list's points so close to the text that they touch it. They go with the first line's start.
+    void spaceLists() {
+        const QString space(QChar::Nbsp);
+        for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+            if (!block.textList())
+                continue;
+            QTextCursor cursor(block);
+            QTextBlockFormat format = block.blockFormat();
+            format.setTextIndent(-QFontMetricsF(font()).horizontalAdvance(space));
+            cursor.setBlockFormat(format);
+            cursor.insertText(space, QTextCharFormat());
+        }
     }
 
     QString m_folder;
