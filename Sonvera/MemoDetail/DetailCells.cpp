@@ -10,7 +10,9 @@
 #include <QStyle>
 #include <QTextLayout>
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 constexpr int TitlePadding = 16, MostLines = 2;
@@ -119,10 +121,22 @@ void FiguresCell::setFigures(const QList<Figure> &figures) {
 
 void FiguresCell::paintContent(QPainter &painter, const QRect &) {
     const qsizetype count = m_figures.size();
-    const double width = double(this->width()) / double(std::max<qsizetype>(count, 1));
-    for (qsizetype i = 0; i < count; ++i) {
-        const qsizetype place = layoutDirection() == Qt::RightToLeft ? count - 1 - i : i;
-        const QRectF column(double(place) * width, 0, width, height());
+    if (count == 0)
+        return;
+    // The columns are equal, unless a long text would touch their lines.
+    const QFontMetricsF names(Theme::font(Theme::TextStyle::Footnote)),
+        values(Theme::font(Theme::TextStyle::Value));
+    QList<double> widths;
+    for (const Figure &figure : m_figures)
+        widths << std::max(names.horizontalAdvance(figure.name), values.horizontalAdvance(figure.value)) + 16;
+    const double equal = double(this->width()) / double(count);
+    const double spare = (this->width() - std::accumulate(widths.begin(), widths.end(), 0.0)) / double(count);
+    const bool isEqual = spare < 0 || *std::max_element(widths.begin(), widths.end()) <= equal;
+    double next = 0;
+    for (qsizetype place = 0; place < count; ++place) {
+        const qsizetype i = layoutDirection() == Qt::RightToLeft ? count - 1 - place : place;
+        const QRectF column(next, 0, isEqual ? equal : widths[i] + spare, height());
+        next = column.right();
         const auto line = [&](const QString &text, Theme::TextStyle style, Theme::Color color,
                               double offset) {
             const QRectF place = column.adjusted(4, 0, -4, 0).translated(0, offset * Theme::textScale());
