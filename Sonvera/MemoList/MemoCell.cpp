@@ -59,11 +59,15 @@ void MemoCell::prepareForReuse() {
 }
 
 void MemoCell::show() {
+    m_reminder.invalidate();
     if (!m_recording) {
         if (m_ring)
             m_ring->setProgress(nullptr);
         return;
     }
+    const auto reminder = m_recording->reminderDate();
+    if (const double seconds = reminder ? reminder->secondsSinceNow() : 0; seconds > 0)
+        m_reminder = MainLoop::shared().after(seconds, [this] { show(); });
     const bool isRecording = m_role == Role::Recording;
     const QString tags = TagList::descriptionForStringWithTags(m_recording->tags());
     QStringList details;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Interface/TableViewCell.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Recording.h"
 
 class KTUICircularProgressView;
@@ -41,4 +42,6 @@ private:
     Role m_role = Role::None;
     qint64 m_recordedSeconds = 0;
     QList<Mark> m_marks;
+    /// Until the memo's reminder comes due, of which the memo itself tells nothing.
+    Timer m_reminder;
 };

@@ -141,9 +141,11 @@ TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {
         memo->setStar(1);
         memo->setDownloaded(true);
         memo->setTags(TagList::stringFromTags({u"a"_qs, u"b"_qs}));
-        memo->setReminderDate(Date::now().addingSeconds(-60));
+        memo->setReminderDate(Date::now().addingSeconds(60));
     }).join();
     settle();
+    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, sent"_qs);
+    MainLoop::shared().advance(60);
     EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, reminder due, sent"_qs);
 }
 
