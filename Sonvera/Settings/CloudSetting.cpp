@@ -83,7 +83,8 @@ void CloudSetting::askWhereMemosGo() {
         if (!*isAnswered)
             self->setBack(true);
     });
-    alert->tryPresentInKeyWindow();
+    // The settings are about to go, with all that lies above them.
+    MainLoop::shared().post([alert] { alert->tryPresentInKeyWindow(); });
 }
 
 void CloudSetting::setBack(bool isUsed) {

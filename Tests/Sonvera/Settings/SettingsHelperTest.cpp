@@ -332,7 +332,11 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
             {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"UseiCloud"_qs}}});
     };
     const auto choose = [&](bool isUsed) {
+        const auto settings = make<ViewController>();
+        window->rootViewController()->present(settings, false);
+        settle();
         set(isUsed);
+        settings->dismiss();
         settle();
     };
     const auto memo = addMemo(u"Walk"_qs);
