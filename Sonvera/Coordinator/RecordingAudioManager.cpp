@@ -377,7 +377,8 @@ void RecordingAudioManager::reportLoadingError() {
     const QString reason = error.localizedDescription();
     const Error beneath = error.underlying();
     if (m_recording->isCurrentURLUbiquitous())
-        reportError(error, u"iCloud"_qs, beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
+        reportError(error, localizedText(u"iCloud"_qs),
+            beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
     else
         reportError(error);
 }

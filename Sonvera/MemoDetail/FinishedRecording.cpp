@@ -1,5 +1,6 @@
 #include "Sonvera/MemoDetail/FinishedRecording.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -19,7 +20,7 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     Recording::fileOperationQueue()->async([recording] {
         Error error;
         if (!recording->makeRecordingUbiquitous(&error) && error)
-            ModelAlert{u"iCloud"_qs, error.localizedDescription(), {}}.present();
+            ModelAlert{localizedText(u"iCloud"_qs), error.localizedDescription(), {}}.present();
     });
 }
 } // namespace

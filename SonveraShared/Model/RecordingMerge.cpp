@@ -358,7 +358,7 @@ bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOpti
     Error moving;
     if (useiCloud() && !moveToFolder(hold, true, &moving)) {
         const QString reason = moving.underlying().localizedDescription();
-        ModelAlert{QStringLiteral("iCloud"),
+        ModelAlert{localizedText(QStringLiteral("iCloud")),
             moving.localizedDescription() + (reason.isEmpty() ? reason : u'\n' + reason), {}}
             .present();
     }
