@@ -10,8 +10,9 @@ QString Recording::titleFromFormat(const QString &format) {
 }
 
 QString Recording::defaultTitle() {
-    const QString format = UserDefaults::defaultRecordingTitle();
-    return titleFromFormat(format.isNull() ? QStringLiteral("$y-$M-$d $h:$m") : format);
+    const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
+    // Nobody could tell memos without titles apart.
+    return title.trimmed().isEmpty() ? titleFromFormat(QStringLiteral("$y-$M-$d $h:$m")) : title;
 }
 
 void Recording::updateFileNameUsingTitleIfNeeded() {

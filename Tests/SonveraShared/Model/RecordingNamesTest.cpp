@@ -63,6 +63,10 @@ TEST(RecordingTitles, FillInPlaceholders) {
         MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2024, 5, 7), time)));
         EXPECT_EQ(Recording::titleFromFormat(format), title);
     }
+    // No memo begins without a title.
+    UserDefaults::setDefaultRecordingTitle(u" $c"_qs);
+    EXPECT_EQ(Recording::defaultTitle(), u"2024-05-07 09:05"_qs);
+    UserDefaults::setDefaultRecordingTitle({});
     MainLoop::shared().useSystemClock();
 }
 
