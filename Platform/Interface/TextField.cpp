@@ -270,6 +270,7 @@ void TextField::focusInEvent(QFocusEvent *event) {
     QLineEdit::focusInEvent(event);
     if (std::exchange(m_isEditing, true))
         return;
+    m_showsFocus = event->reason() != Qt::MouseFocusReason && event->reason() != Qt::ActiveWindowFocusReason;
     layoutViews();
     update();
     if (const auto delegate = m_delegate.lock())
@@ -303,7 +304,7 @@ void TextField::paintEvent(QPaintEvent *event) {
     if (m_hasGround) {
         QPainter painter(this);
         fillRounded(painter, rect(), Theme::ButtonRadius, Theme::color(Theme::Color::Fill));
-        if (m_isEditing) {
+        if (m_isEditing && m_showsFocus) {
             painter.setRenderHint(QPainter::Antialiasing);
             painter.setPen(QPen(Theme::color(Theme::Color::Accent), 2));
             painter.drawRoundedRect(

@@ -98,5 +98,6 @@ private:
     QPoint m_pressPlace;
     Theme::Color m_textColor = Theme::Color::Label;
     QString m_shorterText;
-    bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false;
+    bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false,
+         m_showsFocus = false;
 };
