@@ -83,7 +83,7 @@ private:
 
     QPointer<QWidget> m_content, m_target;
     InterfaceImage m_popupImage, m_pointingImage;
-    Theme::Color m_ground = Theme::Color::Background, m_border = Theme::Color::Separator;
+    Theme::Color m_ground = Theme::Color::Background, m_border = Theme::Color::QuaternaryLabel;
     QPointF m_offset;
     Direction m_direction = Direction::Automatic;
     Places m_places{Place::Derived, Place::Derived, Place::Derived, Place::Derived};
