@@ -592,8 +592,10 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
         m_field->setFont(fitting);
     if (m_slider) {
         const int height = std::min(m_slider->sizeHint().height(), value.height());
-        m_slider->setGeometry(place({value.left() - RingMargin, value.top() + (value.height() - height) / 2,
-            value.width() + 2 * RingMargin, height}));
+        // Without a name, the slider's own text begins the row.
+        const int before = nameWidth > 0 ? RingMargin : 0;
+        m_slider->setGeometry(place({value.left() - before, value.top() + (value.height() - height) / 2,
+            value.width() + before + RingMargin, height}));
     }
     const auto placeAtEnd = [&](QWidget *control, int margin) {
         if (!control)
