@@ -273,7 +273,7 @@ bool Mpeg4Document::commit(Error *error) {
     if (!m_isFragmented && !finishEnd(&isPossible, error))
         return false;
     if (!isPossible)
-        return commitRewritten(error);
+        return rewrite(true, error);
     if (!flushMedia(error))
         return false;
 

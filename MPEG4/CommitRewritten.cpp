@@ -135,10 +135,15 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
                    return added.bytes.isNull() ? copy(added.place, added.size) : write(added.bytes);
                }) &&
            std::all_of(extents.begin(), extents.end(),
-               [&](const MediaExtent &extent) { return copy(extent.offset, extent.size); });
+               [&](const MediaExtent &extent) { return copy(extent.offset, extent.size); }) &&
+           file.sync(error);
 }
 
 bool Mpeg4Document::commitRewritten(Error *error) {
+    return rewrite(false, error);
+}
+
+bool Mpeg4Document::rewrite(bool replacesChanged, Error *error) {
     if (!canBeChanged(error))
         return false;
     auto &files = FileManager::defaultManager();
@@ -149,7 +154,15 @@ bool Mpeg4Document::commitRewritten(Error *error) {
         return false;
     Box movie = *m_movie;
     layOut(movie);
-    if (!writeAnew(temporary, movie, error) || !files.replaceItem(target, temporary, error)) {
+    // Flushed media are a change of its own.
+    replacesChanged = replacesChanged || std::any_of(m_added.begin(), m_added.end(),
+                                             [](const AddedMedia &added) { return added.bytes.isNull(); });
+    const auto mayReplace = [&] {
+        return replacesChanged || !m_file.hasChangedSinceLocked() ||
+               fail(error, Error::cocoa(CocoaError::FileLocking, target));
+    };
+    if (!writeAnew(temporary, movie, error) || !mayReplace() ||
+        !files.replaceItem(target, temporary, error)) {
         files.removeItem(temporary);
         return false;
     }

@@ -49,7 +49,8 @@ public:
     /// Puts the movie into the file without moving a sample. Rewrites the file where that is the only way.
     bool commit(Error *error = nullptr);
     /// Writes the file anew beside the old one, the movie first and without media that no track uses, and
-    /// puts it in the old one's place.
+    /// puts it in the old one's place. Fails with a locking error when other programs have changed that one
+    /// since it was opened.
     bool commitRewritten(Error *error = nullptr);
 
 private:
@@ -81,6 +82,7 @@ private:
     bool setType(quint64 boxOffset, BoxType type, Error *error);
 
     bool writeAnew(const QString &path, Box &movie, Error *error) const;
+    bool rewrite(bool replacesChanged, Error *error);
 
     DiskFile m_file;
     std::optional<Box> m_movie;

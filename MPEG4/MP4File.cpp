@@ -47,7 +47,8 @@ bool MP4File::close(Error *error) {
     bool isChanged = m_isChanged;
     Error problem;
     bool isSaved = m_needsOptimize ? optimizeFile(&problem) : !isChanged;
-    if (!isSaved && isChanged)
+    // What others have written just now isn't in the movie.
+    if (!isSaved && isChanged && !problem.is(CocoaErrorDomain, CocoaError::FileLocking))
         isSaved = m_document.commit(&problem);
     m_document.close();
     m_isChanged = m_needsOptimize = false;

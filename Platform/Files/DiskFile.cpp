@@ -19,6 +19,8 @@ struct DiskFile::LockedFile {
     dev_t device;
     ino_t inode;
     bool isWriting;
+    off_t size;
+    timespec modified;
 };
 
 void DiskFile::Lock::set(int descriptor, bool locked) {
@@ -68,7 +70,7 @@ bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
     // What this thread has locked. Any thread may close it.
     thread_local std::vector<std::weak_ptr<const LockedFile>> held;
     const bool isWriting = mode != Mode::Reading;
-    struct stat opened = {}, present;
+    struct stat opened = {}, present = {};
     do {
         if (!open(path, mode, error))
             return false;
@@ -85,9 +87,20 @@ bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
         Lock::set(m_descriptor, true);
     } while (::stat(systemPath(path).constData(), &present) == 0 &&
              (opened.st_ino != present.st_ino || opened.st_dev != present.st_dev));
-    m_locked = std::make_shared<const LockedFile>(LockedFile{opened.st_dev, opened.st_ino, isWriting});
+    // Whoever had the lock before may have written it.
+    ::fstat(m_descriptor, &opened);
+    m_locked = std::make_shared<const LockedFile>(
+        LockedFile{opened.st_dev, opened.st_ino, isWriting, opened.st_size, opened.st_mtim});
     held.push_back(m_locked);
     return true;
+}
+
+bool DiskFile::hasChangedSinceLocked() const {
+    struct stat now;
+    return !m_locked || ::stat(systemPath(m_path).constData(), &now) != 0 || now.st_ino != m_locked->inode ||
+           now.st_dev != m_locked->device || now.st_size != m_locked->size ||
+           now.st_mtim.tv_sec != m_locked->modified.tv_sec ||
+           now.st_mtim.tv_nsec != m_locked->modified.tv_nsec;
 }
 
 void DiskFile::close() {

@@ -48,6 +48,9 @@ public:
     /// locked itself, since nobody would ever close that one.
     bool openLocked(const QString &path, Mode mode, Error *error = nullptr);
     void close();
+    /// Whether somebody who doesn't ask for locks has written the locked file since, put another in its
+    /// place, or moved it. So does writing it through this object.
+    bool hasChangedSinceLocked() const;
     bool isOpen() const { return m_descriptor >= 0; }
     const QString &path() const { return m_path; }
     /// The name that the file has now, or had last: others may move it, or put another in its place.

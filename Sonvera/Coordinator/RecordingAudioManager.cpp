@@ -250,6 +250,7 @@ void RecordingAudioManager::load() {
                 if (const auto self = weak.lock())
                     self->takeDidEnd(recording, end);
             });
+        recording->followRenameIfFree();
         recording->hydrate();
         recording->hydrateBookmarks();
         load->finish(

@@ -168,11 +168,15 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     const auto copy = [&](quint64 from, quint64 to) {
         return written.copyFrom(old, from, to - from, written.size(), error);
     };
+    const auto mayReplace = [&] {
+        return !old.hasChangedSinceLocked() || fail(error, Error::cocoa(CocoaError::FileLocking, path));
+    };
     bool isSaved = audioOffset <= apeOffset && apeOffset <= size &&
                    written.open(temporary, DiskFile::Mode::Writing, error) &&
                    written.writeAt(0, bytes, error) && copy(audioOffset, apeOffset) &&
                    written.writeAt(written.size(), apeTag, error) && copy(end, size) &&
-                   setOldTitle(written, title, error) && files.replaceItem(path, temporary, error);
+                   setOldTitle(written, title, error) && written.sync(error) && mayReplace() &&
+                   files.replaceItem(path, temporary, error);
     if (!isSaved)
         files.removeItem(temporary);
     return isSaved;

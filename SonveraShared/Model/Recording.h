@@ -234,6 +234,8 @@ public:
     /// Finds the file whose rename was cut off, or that others have renamed, before a scan does: another one
     /// may have its name now. For the holder of the file lock.
     void followRename();
+    /// The same for everybody else; while somebody holds the file, that one does it. Not for the main thread.
+    void followRenameIfFree();
 
     static QString documentsReferencePath();
     /// The local recordings folder.
@@ -597,6 +599,8 @@ private:
     static BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
+    /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
+    void takeBookmarksOfOthers(const Url &place);
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
     void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
@@ -666,7 +670,7 @@ private:
     /// Inside its folder.
     bool renameFile(const MemoFileLock::Hold &hold, const QString &name, Error *error);
     bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
-    bool merge(const QVariantList &descriptions, const RecordingMergeOptions &options,
+    bool merge(QVariantList descriptions, const RecordingMergeOptions &options,
         const KTNSProgress::Pointer &progress, Error *error);
     /// The current URL, coordinated. Null with an error, or without one when there is no file.
     Url coordinate(KTNSURL::CoordinationType type, Error *error);
@@ -732,6 +736,11 @@ private:
     std::array<KTNSProgress::Pointer, ProgressSlotCount> m_progresses;
     /// In order, for all threads. The list below follows.
     QVariantList m_bookmarkElements;
+    /// As the file had them when its state was this one, which stateOfFile() tells. No state: nobody knows.
+    struct {
+        QByteArray state;
+        QVariantList elements;
+    } m_fileBookmarks;
     bool m_areShownBookmarksBehind = false;
     bool m_areBookmarksHydrated = false;
     bool m_areBookmarksInFile = true;

@@ -41,6 +41,23 @@ QString uidOf(const QVariant &element) {
     return bookmark ? bookmark->uid() : QString();
 }
 
+bool isSame(const Bookmark &one, const Bookmark &other) {
+    // Files keep milliseconds, or frames.
+    constexpr double sameMoment = 0.002;
+    return std::abs(one.position() - other.position()) < sameMoment &&
+           (one.text() == other.text() || (one.text().isEmpty() && other.text().isEmpty()));
+}
+
+/// Those of the first list that the second one lacks. Other programs don't keep their uids.
+QList<Bookmark::Pointer> without(const QList<Bookmark::Pointer> &one, const QList<Bookmark::Pointer> &other) {
+    QList<Bookmark::Pointer> rest = one;
+    rest.removeIf([&](const auto &bookmark) {
+        return std::any_of(
+            other.begin(), other.end(), [&](const auto &kept) { return isSame(*bookmark, *kept); });
+    });
+    return rest;
+}
+
 } // namespace
 
 BookmarkList::Pointer Recording::bookmarks() {
@@ -160,12 +177,14 @@ void Recording::hydrateBookmarks() {
                 return;
         }
         bool areInFile = true, areMoved = false;
+        const QByteArray state = stateOfFile(currentURL());
         const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
         const std::lock_guard lock(monitor());
         // Bookmarks that can't be read now are read later, and until then none are saved over them.
         if (!stored || m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
             return;
         QVariantList elements = *stored;
+        m_fileBookmarks = {state, elements};
         const QList<RecordingEdit> edits = std::exchange(m_row.bookmarkEdits, {});
         for (QVariant &element : elements) {
             const auto bookmark = objectOf<Bookmark>(element);
@@ -197,6 +216,44 @@ void Recording::hydrateBookmarks() {
             markChanged(Row);
         }
         m_areBookmarksInFile = areInFile;
+        m_areShownBookmarksBehind = true;
+    }
+    showBookmarks();
+}
+
+void Recording::takeBookmarksOfOthers(const Url &place) {
+    const QByteArray state = stateOfFile(place);
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_areBookmarksHydrated || m_fileBookmarks.state.isEmpty() || m_fileBookmarks.state == state)
+            return;
+    }
+    const auto present = RecordingFile::recordingFileWithURL(place)->loadBookmarksAndReturnError();
+    // A program that keeps none has taken none away.
+    if (!present)
+        return;
+    {
+        const std::lock_guard lock(monitor());
+        const auto former = bookmarkListOf(m_fileBookmarks.elements)->bookmarks();
+        const auto removed = without(former, present->bookmarks());
+        QList<Bookmark::Pointer> own = bookmarkListOf(m_bookmarkElements)->bookmarks();
+        const auto added = without(without(present->bookmarks(), former), own);
+        m_fileBookmarks = {state, present->array()};
+        // One that was changed here, too, stays.
+        const qsizetype isLess = own.removeIf([&](const auto &bookmark) {
+            return std::any_of(removed.begin(), removed.end(),
+                [&](const auto &gone) { return gone->uid() == bookmark->uid() && isSame(*gone, *bookmark); });
+        });
+        if (isLess == 0 && added.isEmpty())
+            return;
+        QSet<QString> uids;
+        for (const auto &bookmark : std::as_const(own))
+            uids.insert(bookmark->uid());
+        for (const auto &bookmark : added)
+            own.append(uids.contains(bookmark->uid())
+                           ? bookmark->bookmarkByChangingUID(Bookmark::generateUID())
+                           : bookmark);
+        changeBookmarks(BookmarkList::listWithBookmarks(own)->array());
         m_areShownBookmarksBehind = true;
     }
     showBookmarks();

@@ -56,6 +56,7 @@ Recording::Pointer Recording::copy() const {
     copy->m_bookmarkElements = m_bookmarkElements;
     copy->m_areBookmarksHydrated = m_areBookmarksHydrated;
     copy->m_areBookmarksInFile = m_areBookmarksInFile;
+    copy->m_fileBookmarks = m_fileBookmarks;
     copy->m_areBookmarksNotedInRow = m_areBookmarksNotedInRow;
     copy->m_dirtyTranscription = m_dirtyTranscription;
     copy->m_isTranscriptionKnownEmpty = m_isTranscriptionKnownEmpty;
@@ -285,6 +286,12 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     coordinator.write(
         url, 0,
         [&](const Url &place) {
+            if (unsaved.bookmarks) {
+                takeBookmarksOfOthers(place);
+                const std::lock_guard lock(monitor());
+                unsaved.bookmarks = m_bookmarkElements;
+                unsaved.bookmarkChanges = m_bookmarkChanges.current();
+            }
             writeToFile(place, unsaved, &problem);
             if (const QVariant size = KT_attributesOfItemAtURL(place).value(FileAttribute::size);
                 size.isValid() && !containsSourceFileDescriptions())
@@ -311,6 +318,9 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         saveFailed();
     else
         m_unsavedSince = 0;
+    // Another program has written the file meanwhile.
+    if (problem.is(CocoaErrorDomain, CocoaError::FileLocking))
+        saveFileLater(secondsBetweenLooks);
     return problem ? fail(error, problem) : isRowSaved;
 }
 
@@ -339,6 +349,7 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
     };
     const std::optional<Date> dateBefore = modificationDate();
+    const QByteArray stateBefore = stateOfFile(url);
     const auto file = RecordingFile::recordingFileWithURL(url);
     QVariantMap information = unsaved.information;
     // What others have written since the memo read its file stays, and is read next.
@@ -386,8 +397,13 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     const QString transcriptionText =
         QStringLiteral("").append(unsaved.transcription.value_or(SVTranscription()).formattedString());
     const std::optional<Date> dateAfter = modificationDate();
+    const QByteArray stateAfter = stateOfFile(url);
 
     const std::lock_guard lock(monitor());
+    if (areBookmarksInFile && unsaved.fileName.isNull())
+        m_fileBookmarks = {stateAfter, *unsaved.bookmarks};
+    else if (m_fileBookmarks.state == stateBefore)
+        m_fileBookmarks.state = stateAfter;
     if (isInformationSaved)
         m_fileChanges.wereSaved(unsaved.fileChanges);
     if (areBookmarksSaved) {
@@ -497,6 +513,11 @@ void Recording::followRename() {
     }
     if (number != 0)
         list->followExchanges(others);
+}
+
+void Recording::followRenameIfFree() {
+    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree())
+        followRename();
 }
 
 bool Recording::wasOwnFile(const MemoFile &file) const {

@@ -106,7 +106,11 @@ Url Recording::coordinate(KTNSURL::CoordinationType type, Error *error) {
 }
 
 Url Recording::coordinateReadingURLError(Error *error) {
-    return m_fileLock->take(error) ? coordinate(KTNSURL::Reading, error) : Url();
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
+    if (!hold)
+        return {};
+    followRename();
+    return coordinate(KTNSURL::Reading, error);
 }
 
 Url Recording::coordinateWritingURLError(Error *error) {
@@ -115,6 +119,7 @@ Url Recording::coordinateWritingURLError(Error *error) {
     MemoFileLock::Hold hold = m_fileLock->take(error);
     if (!hold)
         return {};
+    followRename();
     Error problem;
     const Url url = coordinate(KTNSURL::ReadingWriting, &problem);
     if (url) {

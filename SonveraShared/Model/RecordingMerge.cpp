@@ -214,9 +214,12 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
             work->setProgressFailedWithError(error);
             if (!progress->isCanceled() && !error.isCancelled())
                 self->showMergeFailure(descriptions, options, error);
+            const auto list = self->recordingList();
+            // Whose file has gone, goes, too.
+            if (list && error.isNoSuchFile() && !self->audioFileStillExists())
+                list->updateAndAddRecordingsForReferenceLocations();
             // A new memo that was to get the sound has nothing else. Where the disk is too full to delete
             // its row, the next start does that.
-            const auto list = self->recordingList();
             if (!options.recordingOwnsFiles && list && !self->isDeleted() && self->fileName().isEmpty()) {
                 list->removeRecording(self);
                 self->deleteFromDatabase();
@@ -254,11 +257,20 @@ void Recording::showMergeFailure(
     alert.present();
 }
 
-bool Recording::merge(const QVariantList &descriptions, const RecordingMergeOptions &options,
+bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &options,
     const KTNSProgress::Pointer &progress, Error *error) {
     const MemoFileLock::Hold hold = m_fileLock->take(error);
     if (!hold)
         return false;
+    // Others may have renamed the files since the last scan.
+    const Url formerPlace = currentURL();
+    followRename();
+    for (QVariant &description : descriptions) {
+        if (url(description) && url(description) == formerPlace)
+            setUrl(description, currentURL());
+        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
+            memo->followRenameIfFree();
+    }
     WorkFiles files;
     QSet<Url> incomplete;
     if (!findUnreadableExtras(descriptions, options.recordingOwnsFiles, &incomplete, error) &&
@@ -388,6 +400,7 @@ bool Recording::findUnreadableExtras(
 
 bool Recording::readExtras(Unsaved &extras, Error *error) {
     hydrateBookmarks();
+    takeBookmarksOfOthers(currentURL());
     Error problem;
     {
         const std::lock_guard lock(monitor());
@@ -504,6 +517,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         nameNewFile(m_row);
         m_currentURL = {};
         m_transcriptionOfFormerFile.reset();
+        m_fileBookmarks = {stateOfFile(file.destination), extras.bookmarks.value_or(QVariantList())};
         m_reservedNames.clear();
         m_needsFileNameUpdateUsingTitle = true;
         markChanged(Row);

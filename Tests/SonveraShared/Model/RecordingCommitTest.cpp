@@ -272,6 +272,53 @@ TEST_F(RecordingCommitTest, WhatAnotherProgramIsStillWritingIsLeftToIt) {
     EXPECT_FALSE(memo->isFileDirty());
 }
 
+TEST_F(RecordingCommitTest, KeepsBookmarksThatOtherProgramsAddMeanwhile) {
+    const auto bookmark = [](double position, const QString &text) {
+        return Bookmark::bookmarkWithPosition(position, text);
+    };
+    for (const QString &name : {u"Memo.m4a"_qs, u"Memo.wav"_qs}) {
+        SCOPED_TRACE(qPrintable(name));
+        const auto memo = this->memo(name);
+        if (name.endsWith(u".wav"))
+            saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
+        memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0.2, u"kept"_qs),
+            bookmark(0.4, u"removed elsewhere"_qs), bookmark(0.6, u"removed here"_qs)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        const auto texts = [](const BookmarkList::Pointer &list) {
+            QStringList texts;
+            for (const auto &one : list->bookmarks())
+                texts.append(one->text());
+            return texts;
+        };
+        const auto writeElsewhere = [&](const QString &added) {
+            const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
+            auto theirs = file->loadBookmarksAndReturnError()->bookmarks();
+            theirs.removeIf([](const auto &one) { return one->text() == u"removed elsewhere"; });
+            // Which chapter is which, others don't keep.
+            theirs.prepend(bookmark(0.1, added)->bookmarkByChangingUID(theirs[0]->uid()));
+            EXPECT_TRUE(file->saveBookmarks(*BookmarkList::listWithBookmarks(theirs)));
+        };
+        writeElsewhere(u"theirs"_qs);
+        const auto own = memo->bookmarks();
+        own->removeObject(variantOf(own->bookmarkAtIndex(2)));
+        own->addObject(variantOf(bookmark(0.8, u"ours"_qs)));
+        // Also just before the file is written.
+        const auto viewer =
+            std::make_shared<Viewer>(memo->currentURL(), [&] { writeElsewhere(u"latest"_qs); });
+        FileCoordinator::addPresenter(viewer);
+        EXPECT_TRUE(memo->commitSynchronously(true));
+        FileCoordinator::removePresenter(viewer.get());
+        drain();
+        const auto expected =
+            testing::UnorderedElementsAre(u"latest"_qs, u"theirs"_qs, u"kept"_qs, u"ours"_qs);
+        EXPECT_THAT(texts(read(memo->currentURL())->bookmarks()), expected);
+        EXPECT_THAT(texts(memo->bookmarks()), expected);
+        EXPECT_FALSE(memo->areBookmarksDirty());
+        list->eraseAndRemoveRecording(memo);
+        drain();
+    }
+}
+
 TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);

@@ -127,6 +127,33 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
                              u"New.wav"_qs, u"Cancelled.m4a"_qs, url(segments[1]).lastPathComponent()));
 }
 
+TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
+    const auto whole = memo(u"Whole"_qs), parts = memo(u"Parts"_qs), played = memo(u"Played"_qs),
+               lost = memo(u"Lost"_qs);
+    append(parts, sound);
+    const auto place = [](const QString &name) { return Recording::absoluteFilePathFor(name); };
+    for (const QString &name : {u"Whole.m4a"_qs, u"Parts.m4a"_qs, u"Played.m4a"_qs})
+        ASSERT_TRUE(QFile::rename(place(name), place(u"New "_qs + name)));
+    whole->mergeRecordingDescriptions(whole->recordingDescriptionsChangingPosition(0, 0, true),
+        {.format = u"wav"_qs, .recordingOwnsFiles = true});
+    parts->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+    list->addRecordingMergingRecordingDescriptions(
+        played->recordingDescriptionsChangingPosition(0, 0, true), {.format = u"wav"_qs}, u"Copy"_qs);
+    drain();
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
+    EXPECT_EQ(files(), (QStringList{u"Copy.wav"_qs, u"Lost.m4a"_qs, u"New Played.m4a"_qs, u"Parts.wav"_qs,
+                           u"Whole.wav"_qs}));
+    ASSERT_TRUE(QFile::rename(place(u"New Played.m4a"_qs), place(u"Played once more.m4a"_qs)));
+    EXPECT_EQ(played->coordinateReadingURLError().lastPathComponent(), u"Played once more.m4a"_qs);
+
+    ASSERT_TRUE(QFile::remove(place(u"Lost.m4a"_qs)));
+    lost->convertToAAC(0);
+    drain();
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].message.contains(u"there is no such file"_qs)) << qPrintable(alerts[0].message);
+    EXPECT_FALSE(list->recordingForUid(lost->uid()));
+}
+
 TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
     QList<Recording::Pointer> memos;
     QStringList sounds;
