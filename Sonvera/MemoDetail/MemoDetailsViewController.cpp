@@ -180,12 +180,16 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         cell.setValueEnabled(false);
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
-    case Row::Transcript:
+    case Row::Transcript: {
+        // One that came with an imported file has no origin.
+        const bool hasTranscript =
+            m_recording->transcriptionType() != 0 || !m_recording->transcription().isEmpty();
         cell.setName(localizedText("Property-Transcription"));
-        cell.setString(localizedText(m_recording->transcriptionType() == 0 ? "Settings-None" : "Yes"));
+        cell.setString(localizedText(hasTranscript ? "Yes" : "Settings-None"));
         cell.setValueEnabled(false);
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
+    }
     case Row::Star:
         cell.setName(localizedText("RecordingIdStar"));
         cell.setToggle(m_recording->star() != 0);

@@ -414,6 +414,15 @@ TEST_F(DetailViewControllerTest, ChangesTheMemo) {
     EXPECT_FALSE(find<Switch>("Star")->isOn());
 }
 
+TEST_F(DetailViewControllerTest, ShowsThatAnImportedFileHasATranscript) {
+    const auto memo = newMemo();
+    memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+    ASSERT_EQ(memo->transcriptionType(), 0);
+    detail->setRecording(memo);
+    settle();
+    EXPECT_NE(find<QWidget>("Transcript, Yes"), nullptr);
+}
+
 TEST_F(DetailViewControllerTest, SetsAReminder) {
     const auto memo = newMemo();
     detail->setRecording(memo);
