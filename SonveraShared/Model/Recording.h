@@ -703,6 +703,7 @@ private:
     bool takeExtras(QVariantMap extras);
     /// For a memo whose file has gone: programs that sync or copy may bring it back.
     void keepExtrasOfLostFile();
+    static bool isLostFile(const MemoFile &file);
     /// For a new memo, if its file is the one that was lost under that name.
     void takeExtrasOfLostFile(const QString &formerName);
 

@@ -215,8 +215,7 @@ bool Recording::takeExtras(QVariantMap extras) {
 
 void Recording::keepExtrasOfLostFile() {
     const QString name = fileName();
-    // Of several files, each would come back as a memo of its own.
-    if (name.isEmpty() || usedFileNames().size() > 1)
+    if (name.isEmpty())
         return;
     BookmarkList::Pointer bookmarks;
     std::optional<SVTranscription> transcription;
@@ -246,6 +245,12 @@ void Recording::keepExtrasOfLostFile() {
     lost->deletePropertiesForFile(key);
     for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
         lost->setProperty(*extra, extra.key(), key);
+}
+
+bool Recording::isLostFile(const MemoFile &file) {
+    const QString key = keyForLostFile(file.url.lastPathComponent(), file.uid, file.fingerprint);
+    const QVariant expiration = lostFileStore()->propertyWithName(expirationProperty, key);
+    return expiration.isValid() && !isExpired(expiration);
 }
 
 void Recording::takeExtrasOfLostFile(const QString &formerName) {

@@ -195,8 +195,8 @@ void RecordingList::followExchanges(const QList<KnownFile> &files) {
 
 void RecordingList::importFiles(QList<MemoFile> files) {
     // Memos tell which of the others are parts of them.
-    std::stable_partition(
-        files.begin(), files.end(), [](const MemoFile &file) { return !file.uid.isEmpty(); });
+    std::stable_partition(files.begin(), files.end(),
+        [](const MemoFile &file) { return !file.uid.isEmpty() || Recording::isLostFile(file); });
     for (const MemoFile &file : std::as_const(files)) {
         if (recordingForURL(file.url))
             continue;

@@ -270,6 +270,50 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
     EXPECT_EQ(content(), before);
 }
 
+TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) {
+    const QString part = u"0 part.m4a"_qs;
+    for (const QString &name : {u"a.m4a"_qs, u"a.aac"_qs}) {
+        SCOPED_TRACE(qPrintable(name));
+        saveSound(local(name), tone({44100, 1}, 1, 440));
+        scan();
+        auto memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        const QString uid = memo->uid();
+        put(local(part));
+        const auto partOf = [&](const QString &file) {
+            return QVariantMap{{AudioFileConverterSourceDescriptionURL,
+                                   QVariant::fromValue(Url::fromFilePath(local(file), false))},
+                {AudioFileConverterSourceDescriptionLength, 0.5}};
+        };
+        memo->setSourceFileDescriptions({partOf(name), partOf(part)});
+        memo->setStar(2);
+        memo->setLastPosition(0.5);
+        memo->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        memo = nullptr;
+        for (const QString &file : {name, part})
+            ASSERT_EQ(std::rename(qPrintable(local(file)), qPrintable(folder.filePath(file))), 0);
+        scan();
+        EXPECT_TRUE(list->isEmpty());
+
+        for (const QString &file : {name, part})
+            ASSERT_EQ(std::rename(qPrintable(folder.filePath(file)), qPrintable(local(file))), 0);
+        scan();
+        EXPECT_EQ(list->count(), 1);
+        memo = list->recordingForUid(uid);
+        ASSERT_TRUE(memo);
+        EXPECT_EQ(memo->sourceFileDescriptions(), (QVariantList{partOf(name), partOf(part)}));
+        EXPECT_EQ(memo->star(), 2);
+        EXPECT_EQ(memo->lastPosition(), 0.5);
+        memo->bookmarks();
+        settle();
+        EXPECT_EQ(memo->bookmarks()->count(), 1);
+        list->eraseAndRemoveRecording(memo);
+        settle();
+    }
+}
+
 TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
     put(local(u"a.m4a"_qs));
     scan();
