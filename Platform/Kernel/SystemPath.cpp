@@ -15,6 +15,15 @@ namespace {
 bool isAscii(const QByteArray &text) {
     return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<signed char>(c) >= 0; });
 }
+
+/// Null when there is none, or several.
+QByteArray nameThatReads(const QString &text, const QByteArray &folder) {
+    QList<QByteArray> names;
+    if (!text.contains(QChar::ReplacementCharacter) || !readNames(folder, names))
+        return {};
+    names.removeIf([&](const QByteArray &name) { return textOf(name) != text; });
+    return names.size() == 1 ? names.first() : QByteArray();
+}
 } // namespace
 
 QByteArray parentOf(const QByteArray &path) {
@@ -59,6 +68,8 @@ QByteArray systemPath(const QString &path) {
             found = composed;
         else if (isThere(decomposed))
             found = decomposed;
+        else if (const QByteArray name = nameThatReads(text, parentOf(found)); !name.isNull())
+            found = before + name;
         else
             return parts.size() == index + 1 ? found : found + '/' + parts.mid(index + 1).join('/');
     }

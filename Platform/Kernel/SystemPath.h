@@ -9,7 +9,8 @@
 // Paths as the file system knows them.
 
 /// The bytes of a path: the form in which each existing part of it is found, exact bytes first; the rest as
-/// given. Empty for a text that is no path.
+/// given. Where the text has replacement characters, the only name that reads so, which isn't UTF-8 then.
+/// Empty for a text that is no path.
 QByteArray systemPath(const QString &path);
 /// The same for what shall be made at `path`: its last part stays as given.
 QByteArray systemPathOfNew(const QString &path);

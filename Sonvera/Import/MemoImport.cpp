@@ -3,13 +3,16 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/PlatformProgress.h"
+#include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/MemoFolders.h"
@@ -81,6 +84,20 @@ QString makeFolderInInbox(Error *error) {
     return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
 }
 
+bool isOwnFolder(const Url &copy) {
+    return !QUuid(copy.deletingLastPathComponent().lastPathComponent()).isNull();
+}
+
+/// Where names aren't UTF-8, most are Latin-1.
+QString readableNameOf(const Url &url) {
+    const QString name = url.lastPathComponent();
+    if (!name.contains(QChar::ReplacementCharacter))
+        return name;
+    const QByteArray path = systemPath(url.path());
+    const QByteArray bytes = path.sliced(path.lastIndexOf('/') + 1);
+    return textOf(bytes).toUtf8() == bytes ? name : QString::fromLatin1(bytes);
+}
+
 Recording::Pointer takeCopy(const RecordingList::Pointer &list, const QString &folder, const Url &copy,
     const Url &trashed, Error *error) {
     const auto recording = list->addRecordingFromURL(copy, trashed);
@@ -112,7 +129,7 @@ Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &giv
     const QString folder = makeFolderInInbox(error);
     if (folder.isNull())
         return nullptr;
-    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(given.lastPathComponent());
+    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
     if (!FileManager::defaultManager().copyItem(url.path(), copy.path(), error, progress)) {
         FileManager::defaultManager().removeItem(folder);
         return nullptr;
@@ -121,7 +138,7 @@ Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &giv
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
     // What was a memo before comes back as it was.
-    if (isInTrash(url))
+    if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
         return takeCopy(list, folder, copy, url, error);
     repair->becomeCurrent(1);
     const bool holdsSound = makeReadable(copy, error);
@@ -146,9 +163,12 @@ QList<std::pair<QString, QString>> soundFormats(const QMimeData *data) {
 
 QList<Url> filesIn(const QMimeData *data) {
     QList<Url> files;
-    for (const QUrl &url : data->urls())
+    for (const QUrl &url : data->urls()) {
+        // Names that aren't UTF-8 would keep their escapes.
+        const QByteArray path = QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1());
         if (url.isLocalFile())
-            files.append(Url::fromFilePath(url.toLocalFile(), false));
+            files.append(Url::fromFilePath(textOf(path), false));
+    }
     return files;
 }
 
@@ -239,8 +259,16 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);
-            if (isRecognized(url) && !list->addRecordingFromURL(url))
-                Recording::memosLogger()->error("Could not take in %@", url.toString());
+            if (!isRecognized(url))
+                continue;
+            Error error;
+            if (makeReadable(url, &error) && list->addRecordingFromURL(url))
+                continue;
+            Recording::memosLogger()->error(
+                "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
+            // An import that was cut off had yet to find out; the user still has the original.
+            if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) && isOwnFolder(url))
+                FileManager::defaultManager().removeItem(url.path());
         }
         // Those that still hold something refuse to go.
         for (const QString &folder : QDir(inbox()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))

@@ -94,6 +94,15 @@ TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
     EXPECT_THAT(alerts, ElementsAre());
 }
 
+TEST_F(MemoImportTest, TheDesktopsTrashHoldsAnything) {
+    const QList<Url> files{file(u"Trash/files/text.m4a"_qs, QByteArray("no sound\n").repeated(1000)),
+        file(u"Trash/files/Walk.m4a"_qs)};
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }),
+        ElementsAre(u"Walk"_qs));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_EQ(list->count(), 1);
+}
+
 TEST_F(MemoImportTest, MakesNoMemoOfHalfAFile) {
     const Url url = file(u"Walk.wav"_qs);
     const auto import = [&](auto completion) { MemoImport::importFiles(list, {url}, completion); };
@@ -134,10 +143,29 @@ TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
     EXPECT_THAT(alerts, ElementsAre());
 }
 
+TEST_F(MemoImportTest, TakesFilesWhoseNamesAreNoText) {
+    const QByteArray name = folder.path().toUtf8() + "/caf\xe9.m4a";
+    ASSERT_EQ(std::rename(qPrintable(file(u"Walk.m4a"_qs).path()), name.constData()), 0);
+    QMimeData dropped;
+    dropped.setUrls({QUrl::fromEncoded("file://" + name.toPercentEncoding("/"))});
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importData(list, &dropped, completion); }),
+        ElementsAre(u"café"_qs));
+    EXPECT_THAT(alerts, ElementsAre());
+    const Url opened = Url::fromFilePath(QFile::decodeName(name), false);
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {opened}, completion); }),
+        ElementsAre(u"café"_qs));
+    // The folder's own class can't.
+    EXPECT_EQ(std::remove(name.constData()), 0);
+}
+
 TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     QDir().mkpath(inbox + u"/one"_qs);
     ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_qs).path(), inbox + u"/one/Left.m4a"_qs));
     ASSERT_TRUE(QFile::copy(file(u"notes.txt"_qs, "text").path(), inbox + u"/notes.txt"_qs));
+    // An import was cut off before it had looked at its copy.
+    const QString copy = inbox + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
+    QDir().mkpath(copy);
+    ASSERT_TRUE(QFile::copy(file(u"text.m4a"_qs, "no sound").path(), copy + u"/text.m4a"_qs));
     std::thread([&] { MemoImport::importInbox(list); }).join();
     MainLoop::shared().runPending();
     ASSERT_EQ(list->count(), 1);
