@@ -353,11 +353,15 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     const auto file = RecordingFile::recordingFileWithURL(url);
     QVariantMap information = unsaved.information;
     // What others have written since the memo read its file stays, and is read next.
-    if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore &&
-        file->loadMetadataAndReturnError().value(RecordingFileMetadataKeyUID) == uid())
+    if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore) {
+        const QVariantMap theirs = file->loadMetadataAndReturnError();
+        const QString owner = theirs.value(RecordingFileMetadataKeyUID).toString();
+        // Some keep but what they know, such as the title.
         for (const QString &key : unsaved.information.keys())
-            if (!unsaved.changedKeys->contains(key))
+            if (!unsaved.changedKeys->contains(key) &&
+                (owner == uid() || (owner.isEmpty() && theirs.contains(key))))
                 information.remove(key);
+    }
     Error refusal;
     bool isInformationSaved = file->saveMetadata(information, &refusal);
     const bool isInformationInFile = isInformationSaved;

@@ -1,5 +1,6 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "MPEG4/MP4File.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
@@ -390,6 +391,23 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     EXPECT_FALSE(memo->hydrateFromCurrentURLAndReturnError(&error));
     EXPECT_TRUE(error.isNoSuchFile());
     EXPECT_EQ(memo->title(), u"New"_qs);
+}
+
+TEST_F(RecordingCommitTest, KeepsATitleOfAProgramThatDropsTheRest) {
+    const auto memo = this->memo(u"a.m4a"_qs, u"Ours"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
+    memo->setTags(u"\"tag\""_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto file = MP4File::fileForUpdatingURL(memo->currentURL());
+    file->setMetadata({{u"@nam"_qs, MP4MetadataItem::itunesKeySpace, u"Theirs"_qs}});
+    ASSERT_TRUE(file->close());
+    memo->setStar(3);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto again = read(memo->currentURL());
+    EXPECT_EQ(again->title(), u"Theirs"_qs);
+    EXPECT_EQ(again->tags(), u"\"tag\""_qs);
+    EXPECT_EQ(again->star(), 3);
+    EXPECT_EQ(again->uid(), memo->uid());
 }
 
 TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
