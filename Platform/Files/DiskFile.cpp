@@ -5,10 +5,13 @@
 
 #include <QFile>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <csignal>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <fcntl.h>
@@ -23,14 +26,39 @@ struct DiskFile::LockedFile {
     timespec modified;
 };
 
-void DiskFile::Lock::set(int descriptor, bool locked) {
+namespace {
+using Clock = std::chrono::steady_clock;
+std::atomic<Clock::time_point> endOfWaits = Clock::time_point::max();
+
+/// False when it can't be had in time.
+bool setLock(int descriptor, bool locked) {
     struct flock range = {};
     const bool isReading = (::fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_RDONLY;
     range.l_type = !locked ? F_UNLCK : isReading ? F_RDLCK : F_WRLCK;
     range.l_whence = SEEK_SET;
-    // A file system without locks has none who would wait for them either.
-    while (::fcntl(descriptor, F_OFD_SETLKW, &range) != 0 && errno == EINTR)
-        continue;
+    constexpr std::chrono::milliseconds betweenLooks{10};
+    for (;;) {
+        const Clock::time_point end = endOfWaits;
+        const bool isLimited = end != Clock::time_point::max();
+        // A file system without locks has none who would wait for them either.
+        if (::fcntl(descriptor, isLimited ? F_OFD_SETLK : F_OFD_SETLKW, &range) == 0 ||
+            (errno != EINTR && errno != EAGAIN && errno != EACCES))
+            return true;
+        if (isLimited && Clock::now() >= end)
+            return false;
+        if (isLimited)
+            std::this_thread::sleep_for(betweenLooks);
+    }
+}
+} // namespace
+
+void DiskFile::Lock::set(int descriptor, bool locked) {
+    setLock(descriptor, locked);
+}
+
+void DiskFile::limitWaits(double seconds) {
+    endOfWaits =
+        Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
 }
 
 DiskFile &DiskFile::operator=(DiskFile &&other) noexcept {
@@ -84,7 +112,10 @@ bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
                 return fail(error, Error::fromErrno(EDEADLK, path, isWriting));
             }
         }
-        Lock::set(m_descriptor, true);
+        if (!setLock(m_descriptor, true)) {
+            close();
+            return fail(error, Error::cocoa(CocoaError::FileLocking, path));
+        }
     } while (::stat(systemPath(path).constData(), &present) == 0 &&
              (opened.st_ino != present.st_ino || opened.st_dev != present.st_dev));
     // Whoever had the lock before may have written it.

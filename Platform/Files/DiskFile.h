@@ -47,6 +47,8 @@ public:
     /// one is opened then. Fails with a locking error where this thread would wait for a file that it has
     /// locked itself, since nobody would ever close that one.
     bool openLocked(const QString &path, Mode mode, Error *error = nullptr);
+    /// From now on, it fails so for everybody who would wait longer than that, all calls together.
+    static void limitWaits(double seconds);
     void close();
     /// Whether somebody who doesn't ask for locks has written the locked file since, put another in its
     /// place, or moved it. So does writing it through this object.

@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/MemoFileLock.h"
 
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
 
 #include <chrono>
@@ -74,6 +75,8 @@ void MemoFileLock::release() {
 }
 
 void MemoFileLock::limitWaits(double seconds) {
+    // Other programs may have locked it.
+    DiskFile::limitWaits(seconds);
     {
         const std::lock_guard guard(waiting().mutex);
         waiting().end = Clock::now() +

@@ -39,3 +39,19 @@ TEST(DiskFile, ALockMakesOthersWaitAndItsOwnThreadFail) {
     EXPECT_TRUE(second.openLocked(path, Reading));
     EXPECT_FALSE(moved.openLocked(path, Writing));
 }
+
+TEST(DiskFile, WaitsEndWithTheProgram) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("file");
+    DiskFile first;
+    ASSERT_TRUE(first.openLocked(path, Creating));
+    DiskFile::limitWaits(0.05);
+    std::thread([&] {
+        DiskFile file;
+        Error error;
+        EXPECT_FALSE(file.openLocked(path, Writing, &error));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileLocking));
+        first.close();
+        EXPECT_TRUE(file.openLocked(path, Writing));
+    }).join();
+}
