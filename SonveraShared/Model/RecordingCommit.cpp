@@ -109,8 +109,13 @@ bool Recording::commitSynchronously(bool synchronously) {
     }
     if (!isFileUnsaved())
         return isRowSaved;
-    const MemoFileLock::Hold hold = m_fileLock->take();
-    return hold && saveFile(hold) && isRowSaved;
+    if (const MemoFileLock::Hold hold = m_fileLock->take())
+        return saveFile(hold) && isRowSaved;
+    // The program is ending.
+    noteUnsavedBookmarks();
+    if (database())
+        commitRow();
+    return false;
 }
 
 bool Recording::isFileUnsaved() const {

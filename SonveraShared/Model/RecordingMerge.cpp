@@ -236,7 +236,8 @@ void Recording::showMergeFailure(
     // Only where leaving something out helps.
     const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
                               error.userInfo().contains(AudioFileConverterUnreadableURLsKey);
-    if (!options.canConvertPartially && isUnreadable &&
+    const bool hasGone = error.isNoSuchFile() && !audioFileStillExists();
+    if (!options.canConvertPartially && isUnreadable && !hasGone &&
         !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
         options.canConvertPartially = true;
         alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),

@@ -588,3 +588,18 @@ TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
     }
     EXPECT_EQ(make<RecordingListWithDBStorage>(path)->count(), memos.size());
 }
+
+// The last: from then on, nobody waits.
+TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_qs)}));
+    {
+        const auto hold = memo->fileLock()->take();
+        MemoFileLock::limitWaits(0.05);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+        const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+        EXPECT_EQ(next->bookmarks()->count(), 1);
+    }
+    drain();
+}

@@ -151,6 +151,7 @@ TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
     drain();
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts[0].message.contains(u"there is no such file"_qs)) << qPrintable(alerts[0].message);
+    EXPECT_TRUE(alerts[0].actions.isEmpty());
     EXPECT_FALSE(list->recordingForUid(lost->uid()));
 }
 
