@@ -112,6 +112,9 @@ void RecordingList::updateRecording(
             if (isRead)
                 recording->commitSynchronously(false);
         });
+    // What a former run couldn't save, before others change the file.
+    if (recording->areBookmarksDirty())
+        recording->commitSynchronously(false);
     // Not while somebody records into it or works on it.
     if (isInCloud || !m_useiCloud || recording->totalProgress() ||
         recording->containsSourceFileDescriptions() || !recording->fileLock()->takeIfFree() ||

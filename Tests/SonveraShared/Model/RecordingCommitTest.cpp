@@ -594,12 +594,12 @@ TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
     const auto memo = this->memo(u"a.m4a"_qs);
     ASSERT_TRUE(memo->commitSynchronously(true));
     memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_qs)}));
-    {
-        const auto hold = memo->fileLock()->take();
-        MemoFileLock::limitWaits(0.05);
-        EXPECT_FALSE(memo->commitSynchronously(true));
-        const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
-        EXPECT_EQ(next->bookmarks()->count(), 1);
-    }
+    const auto hold = memo->fileLock()->take();
+    MemoFileLock::limitWaits(0.05);
+    EXPECT_FALSE(memo->commitSynchronously(true));
+    const auto next = make<RecordingListWithDBStorage>(path);
+    EXPECT_EQ(next->recordingForUid(memo->uid())->bookmarks()->count(), 1);
+    next->updateAndAddRecordingsForReferenceLocations();
     drain();
+    EXPECT_EQ(read(memo->currentURL())->bookmarks()->count(), 1);
 }
