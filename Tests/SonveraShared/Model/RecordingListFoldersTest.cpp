@@ -34,6 +34,13 @@ protected:
         KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_qs)->deleteAllProperties();
     }
 
+    static void mark(const Recording::Pointer &memo) {
+        memo->setStar(2);
+        memo->setLastPosition(0.5);
+        memo->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
+        EXPECT_TRUE(memo->commitSynchronously(true));
+    }
     static QString local(const QString &name) { return Recording::absoluteFilePathFor(name); }
     void put(const QString &path) const {
         // As other programs do: the file appears when it's whole.
@@ -213,11 +220,7 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
         auto memo = list->recordingForFileName(name);
         ASSERT_TRUE(memo);
         const QString uid = memo->uid();
-        memo->setStar(2);
-        memo->setLastPosition(0.5);
-        memo->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
-        ASSERT_TRUE(memo->commitSynchronously(true));
+        mark(memo);
         memo = nullptr;
         move(local(name), away);
         scan();
@@ -286,11 +289,7 @@ TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) 
                 {AudioFileConverterSourceDescriptionLength, 0.5}};
         };
         memo->setSourceFileDescriptions({partOf(name), partOf(part)});
-        memo->setStar(2);
-        memo->setLastPosition(0.5);
-        memo->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
-        ASSERT_TRUE(memo->commitSynchronously(true));
+        mark(memo);
         memo = nullptr;
         for (const QString &file : {name, part})
             ASSERT_EQ(std::rename(qPrintable(local(file)), qPrintable(folder.filePath(file))), 0);
