@@ -31,6 +31,7 @@
 
 #include <QDir>
 #include <QDropEvent>
+#include <QGuiApplication>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QShortcut>
@@ -60,6 +61,23 @@ void tellSettingsTrouble(Defaults::Trouble trouble) {
         localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_qs : u"Launch-UnsavedSettingsMessage"_qs),
         {}}
         .present();
+}
+
+/// The monitor that the window stood on may be gone, or smaller.
+void moveOntoScreen(QWidget &window) {
+    QRegion outside(window.geometry());
+    for (const QScreen *screen : QGuiApplication::screens())
+        outside -= screen->geometry();
+    if (outside.isEmpty() || window.isMaximized() || window.isFullScreen())
+        return;
+    const QScreen *screen = QGuiApplication::screenAt(window.geometry().center());
+    const QRect room = (screen ? screen : QGuiApplication::primaryScreen())
+                           ->availableGeometry()
+                           .adjusted(0, TitleBarHeight, 0, 0);
+    QRect place(window.pos(), window.size().boundedTo(room.size()));
+    place.moveLeft(std::clamp(place.left(), room.left(), room.right() + 1 - place.width()));
+    place.moveTop(std::clamp(place.top(), room.top(), room.bottom() + 1 - place.height()));
+    window.setGeometry(place);
 }
 
 /// Takes sound that is dropped anywhere in the window, unless a sheet lies above.
@@ -267,6 +285,7 @@ void SonveraAppDelegate::makeWindow() {
     const QSize room = m_window->screen()->availableSize() - QSize(0, TitleBarHeight);
     m_window->resize(QSize(1200, 800).boundedTo(room));
     m_window->restoreGeometry(UserDefaults::standardUserDefaults().data(windowGeometryKey));
+    moveOntoScreen(*m_window);
     addShortcuts();
     new DropTarget(m_window.get(), m_list);
     m_window->setRootViewController(m_screens->rootViewController());

@@ -11,6 +11,7 @@
 #include "Tests/Support/Sounds.h"
 
 #include <QApplication>
+#include <QScreen>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -32,8 +33,18 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     FileManager::defaultManager().setAttributes(
         {{FileAttribute::modificationDate, QVariant::fromValue(Date(0))}}, leftOver);
 
+    // From a larger screen.
+    QWidget former;
+    former.setGeometry(
+        QRect(QGuiApplication::primaryScreen()->geometry().topRight() - QPoint(50, 0), QSize(400, 500)));
+    UserDefaults::standardUserDefaults().set(u"WindowGeometry"_qs, former.saveGeometry());
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_qs});
+    const auto windows = QApplication::topLevelWidgets();
+    const auto window =
+        std::ranges::find_if(windows, [](QWidget *widget) { return dynamic_cast<Window *>(widget); });
+    ASSERT_NE(window, windows.end());
+    EXPECT_TRUE(QGuiApplication::primaryScreen()->geometry().contains((*window)->geometry()));
     const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     const auto list = RecordingListWithDBStorage::sharedRecordingList();
     ASSERT_TRUE(wait([&] { return coordinator->recording() != nullptr; }));
