@@ -185,11 +185,13 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
     coordinator->setPosition(1);
     ASSERT_TRUE(coordinator->start());
     advance(2);
+    // There is room again before the take is finished, which begins in the same turn.
+    const Observation end = coordinator->observe(
+        RecordingAudioManager::runningKey, [](const Change &) { FileWrites::replace(nullptr); });
     // It stays: a file may still be on its way to the disk.
     new FailingFileWrites(1);
     MainLoop::shared().advance(0.3);
     ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
-    FileWrites::replace(nullptr);
     recognizer.finish(1);
     ASSERT_TRUE(wait([] {
         finishWork();
