@@ -457,7 +457,7 @@ void RecordingAudioManager::setRunning(bool running) {
         const ChangeScope scope(this, runningKey);
         m_isRunning = running;
     }
-    m_sleepInhibitor->setActive(running && m_mode == RecordingMode);
+    m_sleepInhibitor->setActive(m_isTaking);
     updateNowPlayingInfo();
 }
 

@@ -67,6 +67,11 @@ public:
     Mode mode() const { return m_mode; }
     /// Stops and loads the memo anew, also where the mode stays. The speed is 1 again, and `inserting` false.
     void setMode(Mode mode);
+    /// Whether a memo is loaded to be recorded into, also between its takes.
+    bool isOpenForRecording() const { return m_recording && m_mode == RecordingMode; }
+    bool isOpenForRecording(const Recording &recording) const {
+        return isOpenForRecording() && m_recording.get() == &recording;
+    }
     /// Whether a start would begin at once.
     bool isReadyToStart() const { return m_isReady; }
 
@@ -81,6 +86,8 @@ public:
     /// Records into a new memo, which goes on where this one ends, as those of long takes do.
     void startInNewRecording();
     bool isRunning() const { return m_isRunning; }
+    /// Whether sound is being recorded.
+    bool isTaking() const { return m_isTaking; }
 
     /// Seconds of the memo.
     double position() const;

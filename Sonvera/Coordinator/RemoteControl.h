@@ -34,15 +34,15 @@ public:
     void stop() override { m_manager.stop(); }
     // Another memo would end a recording.
     void next() override {
-        if (isPlaying())
+        if (!m_manager.isOpenForRecording())
             m_manager.next();
     }
     void previous() override {
-        if (isPlaying())
+        if (!m_manager.isOpenForRecording())
             m_manager.previous();
     }
     void setRate(double rate) override {
-        if (isPlaying())
+        if (!m_manager.isOpenForRecording())
             m_manager.setSpeedMultiplier(rate);
     }
     void setPosition(double seconds) override { m_manager.setPosition(seconds); }
@@ -53,7 +53,6 @@ public:
     }
 
 private:
-    bool isPlaying() const { return m_manager.mode() == PlayingMode; }
     /// Where the user has set so, that begins a new memo.
     bool isSecondPress() {
         constexpr double longestPause = 0.5;

@@ -33,7 +33,7 @@ bool MemoPreview::isLoaded(const Recording::Pointer &recording) const {
 bool MemoPreview::load(const Recording::Pointer &recording) {
     if (isLoaded(recording))
         return true;
-    if (m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode)
+    if (m_coordinator->isOpenForRecording())
         return false;
     m_coordinator->setPreviewedRecording(recording);
     return true;

@@ -291,7 +291,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
     const Conversion conversion = this->conversion();
     const auto list = m_coordinator->recordingList();
     // A recording that was begun meanwhile goes on.
-    const bool isPlaying = m_coordinator->mode() == RecordingAudioManager::PlayingMode;
+    const bool isPlaying = !m_coordinator->isOpenForRecording();
     if (isPlaying)
         m_coordinator->stop();
     for (const auto &memo : std::as_const(m_recordings)) {

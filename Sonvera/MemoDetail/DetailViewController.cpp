@@ -134,7 +134,7 @@ void DetailViewController::follow() {
     if (m_coordinator->isPreviewing())
         return;
     const auto &recording = m_coordinator->recording();
-    const bool isOpen = recording && m_coordinator->mode() == Mode::RecordingMode;
+    const bool isOpen = m_coordinator->isOpenForRecording();
     const bool isOther = recording != m_recording;
     if (m_session.recording && (!isOpen || isOther))
         endSession();
@@ -169,7 +169,7 @@ void DetailViewController::beginFollowing() {
     m_recording->queueFileInfoDataRecalculationAndRepairIfNeeded();
     m_recording->requestFileFormatUpdateIfNeeded();
     const double position = m_recording->lastPosition();
-    if (m_coordinator->mode() == Mode::PlayingMode && position > 0 &&
+    if (!m_coordinator->isOpenForRecording() && position > 0 &&
         position < m_recording->duration() - AboutAtEnd)
         m_coordinator->setPosition(position);
     for (const QString &key : {Recording::totalProgressKey, Recording::deletedKey})
@@ -196,9 +196,8 @@ void DetailViewController::dismissRecording() {
 }
 
 void DetailViewController::keepPosition() {
-    if (m_recording && m_recording == m_coordinator->recording() &&
-        m_coordinator->mode() == Mode::PlayingMode && !m_coordinator->isRunning() &&
-        !m_coordinator->isPreviewing())
+    if (m_recording && m_recording == m_coordinator->recording() && !m_coordinator->isOpenForRecording() &&
+        !m_coordinator->isRunning() && !m_coordinator->isPreviewing())
         m_recording->setLastPosition(m_coordinator->position());
 }
 
@@ -249,7 +248,7 @@ void DetailViewController::recordingAudioManagerErrorDidOccur(RecordingAudioMana
 }
 
 void DetailViewController::showError(const Error &error) {
-    const auto [title, message] = FailureText::of(error, m_coordinator->mode() == Mode::RecordingMode);
+    const auto [title, message] = FailureText::of(error, m_coordinator->isOpenForRecording());
     const QString shown = title + u'\n' + message;
     // Once is enough, however often it is tried again behind the alert.
     if (std::exchange(m_shownError, shown) == shown)

@@ -48,9 +48,7 @@ void completeRecording(const RecordingAudioManager::Pointer &coordinator, const 
             if (!coordinator || recording->isDeleted())
                 return;
             // It may have been opened again meanwhile. What is recorded now would get lost.
-            const bool isOpen = coordinator->recording() == recording &&
-                                coordinator->mode() == RecordingAudioManager::RecordingMode;
-            if (isOpen)
+            if (coordinator->isOpenForRecording(*recording))
                 return;
             if (isEmpty && coordinator->recording() != recording && coordinator->recordingList())
                 coordinator->recordingList()->eraseAndRemoveRecording(recording);

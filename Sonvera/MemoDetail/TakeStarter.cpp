@@ -88,11 +88,10 @@ void TakeStarter::coordinatorDidFail() {
 }
 
 void TakeStarter::coordinatorDidChange() {
-    const bool isOpen = m_coordinator->mode() == RecordingAudioManager::RecordingMode;
-    if (isOpen && m_coordinator->isRunning()) {
+    if (m_coordinator->isTaking()) {
         if (m_state != State::Recording)
             takeDidBegin();
-    } else if (!isOpen || m_state == State::Recording) {
+    } else if (!m_coordinator->isOpenForRecording() || m_state == State::Recording) {
         setState(State::Off);
     }
 }

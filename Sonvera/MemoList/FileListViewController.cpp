@@ -130,7 +130,7 @@ void FileListViewController::viewDidLoad() {
             m_coordinator->observe(key, [this](const Change &) { coordinatorDidChange(); }));
     m_observations.push_back(
         m_coordinator->observe(RecordingAudioManager::positionKey, [this](const Change &) {
-            if (!isRecording())
+            if (!m_coordinator->isTaking())
                 return;
             const IndexPath path = indexPathOfElement(variantOf(m_coordinator->recording()));
             if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
@@ -183,17 +183,13 @@ void FileListViewController::focusList() {
 
 // What plays and records
 
-bool FileListViewController::isRecording() const {
-    return m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
-}
-
 void FileListViewController::coordinatorDidChange() {
     if (!m_coordinator->isPreviewing())
         m_loaded = m_coordinator->recording();
-    const bool isRecording = this->isRecording();
-    navigationItem()->setRed(isRecording);
-    m_roundButton->setEnabled(!isRecording);
-    m_wideButton->setEnabled(!isRecording);
+    const bool isTaking = m_coordinator->isTaking();
+    navigationItem()->setRed(isTaking);
+    m_roundButton->setEnabled(!isTaking);
+    m_wideButton->setEnabled(!isTaking);
     for (const IndexPath &path : tableView()->visibleRows())
         if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
             showRole(cell);
@@ -203,7 +199,7 @@ void FileListViewController::coordinatorDidChange() {
 
 void FileListViewController::showRole(MemoCell *cell) const {
     const bool isLoaded = cell->recording() && cell->recording() == m_loaded;
-    if (isLoaded && isRecording()) {
+    if (isLoaded && m_coordinator->isTaking()) {
         cell->setRecordedSeconds(m_coordinator->duration());
         cell->setRole(MemoCell::Role::Recording);
     } else {
@@ -255,7 +251,8 @@ bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPat
     if (!KTUISelectableTableView::shouldHighlightRow(table, path))
         return false;
     // Another memo would end the recording.
-    return isSelecting() || !isRecording() || objectForRow<Recording>(path) == m_coordinator->recording();
+    return isSelecting() || !m_coordinator->isTaking() ||
+           objectForRow<Recording>(path) == m_coordinator->recording();
 }
 
 void FileListViewController::didSelectRow(TableView *table, const IndexPath &path) {
@@ -268,7 +265,7 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
     if (!screens || recording->hasReadPreventingProgress())
         return;
     const bool isLoaded = recording == m_coordinator->recording();
-    if (isLoaded && m_coordinator->mode() == RecordingAudioManager::RecordingMode)
+    if (m_coordinator->isOpenForRecording(*recording))
         screens->presentRecordingAndStartRecording(recording, false);
     else
         screens->presentRecordingAndStartPlaying(recording, isLoaded);
@@ -292,8 +289,7 @@ void FileListViewController::updateSelectionUINow() {
     KTUISelectableTableView::updateSelectionUINow();
     m_deleteItem->setEnabled(selectionCount() > 0);
     // Listening to parts would take the memo away that is open for recording.
-    const bool isOpenForRecording =
-        m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    const bool isOpenForRecording = m_coordinator->isOpenForRecording();
     m_convertItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
     m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
 }
@@ -313,7 +309,7 @@ void FileListViewController::mergeSelected() {
 bool FileListViewController::canEditRow(TableView *table, const IndexPath &path) {
     if (!KTUISelectableTableView::canEditRow(table, path))
         return false;
-    return isSelecting() || MemoDeletion::canDelete(*objectForRow<Recording>(path), *m_coordinator);
+    return isSelecting() || !m_coordinator->isOpenForRecording(*objectForRow<Recording>(path));
 }
 
 void FileListViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {
@@ -354,9 +350,7 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
 
 void FileListViewController::renameRow(TableView *, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
-    const bool isBeingRecorded = recording == m_coordinator->recording() &&
-                                 m_coordinator->mode() == RecordingAudioManager::RecordingMode;
-    if (recording && !isSelecting() && !isBeingRecorded)
+    if (recording && !isSelecting() && !m_coordinator->isOpenForRecording(*recording))
         presentTitleSheet(sharedFrom(this), recording);
 }
 

@@ -52,7 +52,6 @@ private:
     bool pressKey(const QKeyEvent &event);
     void coordinatorDidChange();
     void showRole(MemoCell *cell) const;
-    bool isRecording() const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
     void convertSelected();

@@ -22,7 +22,7 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
     const std::function<void()> &changed) {
     // While the question stood, a recording may have begun.
     recordings.removeIf([&](const auto &recording) {
-        return recording->isDeleted() || !MemoDeletion::canDelete(*recording, *coordinator);
+        return recording->isDeleted() || coordinator->isOpenForRecording(*recording);
     });
     if (recordings.isEmpty())
         return;
@@ -50,16 +50,11 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
 
 } // namespace
 
-bool MemoDeletion::canDelete(const Recording &recording, const RecordingAudioManager &coordinator) {
-    return coordinator.recording().get() != &recording ||
-           coordinator.mode() != RecordingAudioManager::RecordingMode;
-}
-
 void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed) {
     QList<Recording::Pointer> recordings = all;
-    recordings.removeIf([&](const auto &recording) { return !canDelete(*recording, *coordinator); });
+    recordings.removeIf([&](const auto &recording) { return coordinator->isOpenForRecording(*recording); });
     if (recordings.isEmpty())
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };

@@ -6,12 +6,9 @@ class ViewController;
 
 /// Deletes memos for the user. Main thread only.
 namespace MemoDeletion {
-/// The memo being recorded can't be deleted.
-bool canDelete(const Recording &recording, const RecordingAudioManager &coordinator);
-
-/// Asks first, unless the settings say otherwise. One that is loaded is unloaded, those that can't be deleted
-/// are left out, and the user hears of failures. `changed` is called when the user has agreed and the memos
-/// are going, and again if some of them stay.
+/// Asks first, unless the settings say otherwise. One that is loaded is unloaded, one that is open for
+/// recording is left out, and the user hears of failures. `changed` is called when the user has agreed and
+/// the memos are going, and again if some of them stay.
 void deleteRecordings(const QList<Recording::Pointer> &recordings,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed = {});

@@ -45,8 +45,7 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
 
 void BookmarksBar::showState() {
     const bool hasMemo = m_coordinator->recording() != nullptr;
-    const bool isTaking =
-        m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    const bool isTaking = m_coordinator->isTaking();
     m_list->setEnabled(hasMemo);
     m_add->setEnabled(hasMemo);
     m_addWithPopup->setCanShowPopup(hasMemo);

@@ -55,7 +55,7 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     m_forward->addHandler(Control::PrimaryAction, [this] { skip(m_forward->seconds()); });
     m_chevron->addHandler(Control::PrimaryAction, [this] { setOpen(!m_isOpen, true); });
     m_button->addHandler(Control::PrimaryAction, [this] {
-        if (m_coordinator->mode() == RecordingAudioManager::PlayingMode)
+        if (!m_coordinator->isOpenForRecording())
             m_coordinator->toggleStartPause();
         else if (auto *screens = RootScreens::shared())
             screens->toggleRecording();
@@ -91,10 +91,8 @@ void PlayBar::followList() {
 
 void PlayBar::showNeighbours() {
     // Another memo would end the recording.
-    const bool isRecording =
-        m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
     const auto &memos = m_coordinator->recordingList();
-    m_previous->setEnabled(!isRecording && memos && !memos->isEmpty());
+    m_previous->setEnabled(!m_coordinator->isOpenForRecording() && memos && !memos->isEmpty());
     m_next->setEnabled(m_previous->isEnabled());
 }
 
@@ -114,17 +112,12 @@ void PlayBar::followMemo() {
     showState();
 }
 
-bool PlayBar::isTaking() const {
-    return m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
-}
-
 void PlayBar::showState() {
     if (m_coordinator->isPreviewing())
         return;
     const bool hasMemo = m_coordinator->recording() != nullptr;
-    const bool isRecording = m_coordinator->mode() == RecordingAudioManager::RecordingMode && hasMemo;
     const bool isRunning = m_coordinator->isRunning();
-    if (isRecording)
+    if (m_coordinator->isOpenForRecording())
         m_button->show(isRunning ? "pause-fill" : "mic-fill",
             localizedText(isRunning ? "PlayBar-PauseRecording" : "RecordButtonTitle"), true);
     else
@@ -145,7 +138,8 @@ void PlayBar::showPosition() {
         return;
     m_slider->showPosition();
     m_speed->showSpeed();
-    const bool canSkip = m_coordinator->recording() && !isTaking() && m_coordinator->duration() > 0;
+    const bool canSkip =
+        m_coordinator->recording() && !m_coordinator->isTaking() && m_coordinator->duration() > 0;
     m_back->setEnabled(canSkip);
     m_forward->setEnabled(canSkip);
 }
@@ -208,7 +202,7 @@ void PlayBar::layOut() {
     const QRect all = rect().adjusted(0, m_tipHeight, 0, 0);
     const Form form = formFor(width());
     const bool showsAll = form != Form::Narrow || m_openness > 0;
-    const bool showsMeters = isTaking() && showsAll;
+    const bool showsMeters = m_coordinator->isTaking() && showsAll;
     m_chevron->setVisible(form == Form::Narrow);
     m_bookmarks->setVisible(showsAll);
     m_speed->setVisible(showsAll);
@@ -277,7 +271,7 @@ void PlayBar::layOutWide(const QRect &all) {
 void PlayBar::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     painter.fillRect(rect(), Theme::color(Theme::Color::Background));
-    if (isTaking())
+    if (m_coordinator->isTaking())
         painter.fillRect(0, m_tipHeight, width(), RedLineHeight, Theme::color(Theme::Color::Record));
     else if (m_tipHeight == 0)
         painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));

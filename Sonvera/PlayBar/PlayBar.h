@@ -45,7 +45,6 @@ private:
         Wide,   ///< One row.
     };
     static Form formFor(int width);
-    bool isTaking() const;
     void followList();
     void followMemo();
     void showState();

@@ -62,8 +62,7 @@ void PlayBarSliderView::showPosition() {
         placeSwitch();
     }
     setValue(position);
-    const bool isTaking =
-        m_coordinator->isRunning() && m_coordinator->mode() == RecordingAudioManager::RecordingMode;
+    const bool isTaking = m_coordinator->isTaking();
     if (isMovable() == isTaking) {
         setMovable(!isTaking);
         setColor(isTaking ? Theme::Color::Record : Theme::Color::Accent);

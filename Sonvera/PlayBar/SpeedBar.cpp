@@ -59,7 +59,7 @@ void SpeedBar::showSpeed() {
 }
 
 void SpeedBar::showState() {
-    setEnabled(m_coordinator->recording() && m_coordinator->mode() == RecordingAudioManager::PlayingMode);
+    setEnabled(m_coordinator->recording() && !m_coordinator->isOpenForRecording());
     if (!isEnabled() && m_balloon)
         m_balloon->hide();
     showSpeed();

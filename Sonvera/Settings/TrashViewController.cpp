@@ -130,8 +130,7 @@ void TrashViewController::viewWillAppear(bool animated) {
 }
 
 void TrashViewController::reload() {
-    const bool isRecording =
-        RecordingAudioManager::sharedRecordingAudioManager()->mode() == RecordingAudioManager::RecordingMode;
+    const bool isRecording = RecordingAudioManager::sharedRecordingAudioManager()->isOpenForRecording();
     queue()->async([weak = std::weak_ptr(sharedFrom(this)), isRecording] {
         const Items items = loadItems(isRecording);
         MainLoop::shared().post([weak, items] {
