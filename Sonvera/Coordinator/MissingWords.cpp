@@ -1,19 +1,11 @@
 #include "Sonvera/Coordinator/MissingWords.h"
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
-#include "Platform/Files/Containers.h"
-#include "Platform/Files/FileManager.h"
-#include "Platform/Formats/PropertyList.h"
-
-#include <QDir>
+#include "Sonvera/Coordinator/NoteFolder.h"
 
 namespace {
-QString folder() {
-    return Containers::library() + u"/Missing Words"_qs;
-}
-
-QString pathOf(const QString &identifier) {
-    return folder() + u'/' + identifier + u".plist"_qs;
+NoteFolder folder() {
+    return NoteFolder(u"Missing Words"_qs);
 }
 
 MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -51,25 +43,19 @@ void MissingWords::write(const Note &note) {
         {u"service"_qs, note.serviceIdentifier}, {u"isWholeMemo"_qs, note.isWholeMemo},
         {u"stretches"_qs, numbers}};
     Error error;
-    if (!FileManager::defaultManager().createFolder(folder(), true, {}, &error) ||
-        !PropertyList::writeFile(dictionary, pathOf(note.identifier), PropertyList::Format::Binary, &error))
+    if (!folder().write(note.identifier, dictionary, &error))
         Recording::memosLogger()->errorWithError(error);
 }
 
 void MissingWords::remove(const QString &identifier) {
-    FileManager::defaultManager().removeItem(pathOf(identifier));
+    folder().remove(identifier);
 }
 
 QList<MissingWords::Note> MissingWords::all() {
     QList<Note> notes;
-    for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
-        Error error;
-        const QVariant note = PropertyList::readFile(folder() + u'/' + name, &error);
-        if (error)
-            Recording::memosLogger()->errorWithError(error);
-        else
-            notes.append(noteFrom(note.toMap(), name.chopped(6)));
-    }
+    for (const QString &identifier : folder().identifiers())
+        if (const auto note = folder().read(identifier))
+            notes.append(noteFrom(*note, identifier));
     return notes;
 }
 

@@ -1,19 +1,18 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/MemoFolders.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-#include <QDir>
+#include <QFile>
 #include <QUuid>
 
 namespace {
@@ -23,12 +22,8 @@ const std::shared_ptr<DispatchQueue> &queue() {
     return queue;
 }
 
-QString folder() {
-    return Containers::library() + u"/Takes"_qs;
-}
-
-QString pathOf(const RecordingTake &take) {
-    return folder() + u'/' + take.identifier + u".plist"_qs;
+NoteFolder folder() {
+    return NoteFolder(u"Takes"_qs);
 }
 
 /// Takes whose files are open. The queue's own.
@@ -52,7 +47,7 @@ NamesAtWork &closings() {
 
 void forget(const RecordingTake &take) {
     takesLeftNow().remove(take.identifier);
-    FileManager::defaultManager().removeItem(pathOf(take));
+    folder().remove(take.identifier);
 }
 
 QVariantMap dictionaryOf(const RecordingTake &take) {
@@ -108,16 +103,11 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
 /// Those that nobody records, and that are to be finished.
 QList<RecordingTake> leftTakes() {
     QList<RecordingTake> takes = takesLeftNow().values();
-    for (const QString &name : QDir(folder()).entryList({u"*.plist"_qs}, QDir::Files)) {
-        const QString identifier = name.chopped(6);
+    for (const QString &identifier : folder().identifiers()) {
         if (openTakes().contains(identifier) || takesLeftNow().contains(identifier))
             continue;
-        Error error;
-        const QVariant note = PropertyList::readFile(folder() + u'/' + name, &error);
-        if (error)
-            Recording::memosLogger()->errorWithError(error);
-        else
-            takes.append(takeFrom(note.toMap(), identifier));
+        if (const auto note = folder().read(identifier))
+            takes.append(takeFrom(*note, identifier));
     }
     // Later ones have their places in what earlier ones brought.
     std::ranges::stable_sort(takes, [](const RecordingTake &one, const RecordingTake &other) {
@@ -157,9 +147,7 @@ bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     openTakes().insert(take.identifier);
     Error error;
     const bool isSaved =
-        FileManager::defaultManager().createFolder(folder(), true, {}, &error) &&
-        PropertyList::writeFile(dictionaryOf(take), pathOf(take), PropertyList::Format::Binary, &error) &&
-        saveRow(recording, &error);
+        folder().write(take.identifier, dictionaryOf(take), &error) && saveRow(recording, &error);
     if (!isSaved)
         Recording::memosLogger()->errorWithError(error);
     return isSaved;
