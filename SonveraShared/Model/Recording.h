@@ -580,6 +580,9 @@ private:
     /// Saves now, or as soon as nobody else writes the file.
     void saveFileWhenFree();
     void saveFileLater(double seconds);
+    /// On the main thread, unless the memo is gone by then. The flag tells that a call is coming, which
+    /// serves for all until then.
+    void callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &));
     /// Tries again, and tells the user what would be lost when the program ends.
     void saveFailed();
     /// The memo's file and the segments of its edit list.

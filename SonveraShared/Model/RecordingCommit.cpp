@@ -142,16 +142,20 @@ void Recording::saveFileWhenFree() {
 }
 
 void Recording::saveFileLater(double seconds) {
-    if (m_isSaveLater.exchange(true))
+    callLater(seconds, m_isSaveLater, [](Recording &self) { self.commitSynchronously(false); });
+}
+
+void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {
+    if (isWaiting.exchange(true))
         return;
     MainLoop::shared()
         .after(seconds,
-            [weak = std::weak_ptr(sharedFrom(this))] {
+            [weak = std::weak_ptr(sharedFrom(this)), &isWaiting, call] {
                 const auto self = weak.lock();
                 if (!self)
                     return;
-                self->m_isSaveLater = false;
-                self->commitSynchronously(false);
+                isWaiting = false;
+                call(*self);
             })
         .release();
 }

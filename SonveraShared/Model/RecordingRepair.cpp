@@ -2,7 +2,6 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
@@ -72,18 +71,8 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
 }
 
 void Recording::queueFileInfoDataRecalculation() {
-    if (m_isFileInfoDataUpdatePending.exchange(true))
-        return;
-    MainLoop::shared()
-        .after(0.1,
-            [weak = std::weak_ptr(sharedFrom(this))] {
-                const auto self = weak.lock();
-                if (!self)
-                    return;
-                self->m_isFileInfoDataUpdatePending = false;
-                self->recalculateFileInfoDataSynchronously(false);
-            })
-        .release();
+    callLater(0.1, m_isFileInfoDataUpdatePending,
+        [](Recording &self) { self.recalculateFileInfoDataSynchronously(false); });
 }
 
 void Recording::queueFileInfoDataRecalculationAndRepairIfNeeded() {
