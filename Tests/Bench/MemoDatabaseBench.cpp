@@ -1,11 +1,10 @@
 // The memo list from its database to the sorted array, and texts found in it, each beside plain SQLite.
 
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Bench/Times.h"
 
-#include <QElapsedTimer>
 #include <QTemporaryDir>
 
-#include <algorithm>
 #include <cstdio>
 
 #include <sqlite3.h>
@@ -13,18 +12,6 @@
 namespace {
 
 constexpr int count = 10'000;
-
-double medianMillisecondsOf(const std::function<void()> &work) {
-    std::vector<double> times;
-    for (int i = 0; i < 9; ++i) {
-        QElapsedTimer timer;
-        timer.start();
-        work();
-        times.push_back(double(timer.nsecsElapsed()) / 1e6);
-    }
-    std::nth_element(times.begin(), times.begin() + 4, times.end());
-    return times[4];
-}
 
 /// Answers how many rows there were.
 int run(const QString &path, const char *text) {
@@ -65,12 +52,12 @@ int main() {
               "')||i FROM n");
 
     RecordingListWithDBStorage::Pointer list;
-    const double loaded = medianMillisecondsOf([&] {
+    const double loaded = medianMilliseconds([&] {
         list.reset();
         list = make<RecordingListWithDBStorage>(path);
         expect(list->count() == count);
     });
-    const double selected = medianMillisecondsOf([&] {
+    const double selected = medianMilliseconds([&] {
         expect(run(path, "SELECT pk,uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,"
                          "downloaded,star,tags,ubiquitous,volume,volumeBoostPosition,sourceFileDescriptions,"
                          "fileModified,transcriptionType,reminderDate,reminderActive,lastPosition "
@@ -78,11 +65,11 @@ int main() {
     });
     std::printf("%d memos from the database to the sorted array: %.1f ms; one SELECT: %.1f ms\n", count,
         loaded, selected);
-    const double found = medianMillisecondsOf([&] {
+    const double found = medianMilliseconds([&] {
         expect(list->recordingUIDsContainingText(QStringLiteral("TALKED ON 77"), KTNSProgress::progress())
                    .size() == 111);
     });
-    const double liked = medianMillisecondsOf([&] {
+    const double liked = medianMilliseconds([&] {
         expect(run(path, "SELECT uid FROM recordings WHERE transcription LIKE '%TALKED ON 77%' OR "
                          "bookmarksText LIKE '%TALKED ON 77%'") == 111);
     });

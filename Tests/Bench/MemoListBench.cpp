@@ -1,6 +1,5 @@
 #include "SonveraShared/Model/RecordingList.h"
-
-#include <QElapsedTimer>
+#include "Tests/Bench/Times.h"
 
 #include <cstdio>
 #include <map>
@@ -8,13 +7,6 @@
 // Memos into the sorted list, at once and one by one, and found again by name, against std::multimap.
 
 namespace {
-double milliseconds(const auto &work) {
-    QElapsedTimer timer;
-    timer.start();
-    work();
-    return double(timer.nsecsElapsed()) / 1e6;
-}
-
 void measure(int count) {
     QList<Recording::Pointer> recordings[2];
     std::multimap<double, QString> known;

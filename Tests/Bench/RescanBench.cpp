@@ -2,8 +2,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/RecordingList.h"
+#include "Tests/Bench/Times.h"
 
-#include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -17,13 +17,6 @@
 // files were opened.
 
 namespace {
-
-double milliseconds(const auto &work) {
-    QElapsedTimer timer;
-    timer.start();
-    work();
-    return double(timer.nsecsElapsed()) / 1e6;
-}
 
 /// How many files were opened since the last call.
 int opened(int watch) {

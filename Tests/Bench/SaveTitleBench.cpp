@@ -1,27 +1,13 @@
 // Saves a title into a small and a large memo, and lets AtomicParsley do the same.
 
 #include "MPEG4/MP4File.h"
+#include "Tests/Bench/Times.h"
 
-#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QProcess>
 #include <QTemporaryDir>
 
 #include <cstdio>
-
-namespace {
-double millisecondsOf(const std::function<void()> &work) {
-    std::vector<double> times;
-    for (int i = 0; i < 9; ++i) {
-        QElapsedTimer timer;
-        timer.start();
-        work();
-        times.push_back(static_cast<double>(timer.nsecsElapsed()) / 1e6);
-    }
-    std::nth_element(times.begin(), times.begin() + 4, times.end());
-    return times[4];
-}
-} // namespace
 
 int main() {
     QTemporaryDir folder(QStringLiteral("titles-XXXXXX"));
@@ -35,7 +21,7 @@ int main() {
         QProcess::execute("ffmpeg",
             {"-v", "error", "-stream_loop", QString::number(repeats), "-i", piece, "-c", "copy", path});
         double &ours = saving[repeats > 2];
-        ours = millisecondsOf([&] {
+        ours = medianMilliseconds([&] {
             auto file = MP4File::fileForUpdatingURL(Url::fromFilePath(path, false));
             auto items = file->metadata();
             items.append({"@nam", "itsk", QStringLiteral("Title %1").arg(++number)});
@@ -44,7 +30,7 @@ int main() {
             if (!file->close())
                 std::puts("failed");
         });
-        double theirs = millisecondsOf([&] {
+        double theirs = medianMilliseconds([&] {
             QProcess process;
             process.start(
                 "AtomicParsley", {path, "--title", QStringLiteral("Title %1").arg(++number), "--overWrite"});

@@ -1,21 +1,12 @@
 #include "InHouseLibrary/Foundation/Collections/KTNSSortedArray.h"
+#include "Tests/Bench/Times.h"
 
-#include <QElapsedTimer>
 #include <QRandomGenerator>
 
 #include <cstdio>
 #include <set>
 
 // 20,000 elements into a sorted array, at once and one by one, against std::multiset.
-
-namespace {
-double milliseconds(const auto &work) {
-    QElapsedTimer timer;
-    timer.start();
-    work();
-    return double(timer.nsecsElapsed()) / 1e6;
-}
-} // namespace
 
 int main() {
     QRandomGenerator random(1);

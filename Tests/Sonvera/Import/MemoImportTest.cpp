@@ -3,11 +3,11 @@
 
 #include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
-#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -174,14 +174,6 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
-    const auto settle = [] {
-        for (int i = 0; i < 3; ++i) {
-            RecordingList::listOperationQueue()->drain();
-            Recording::fileOperationQueue()->drain();
-            DispatchQueue::global()->drain();
-            MainLoop::shared().runPending();
-        }
-    };
     const auto trash = KTNSFileManagerTrash::defaultManager();
     QImage picture(8, 8, QImage::Format_RGB32);
     picture.fill(Qt::red);
@@ -193,7 +185,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
         makeSoundFile(path, 1);
         const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
         ASSERT_TRUE(memo);
-        settle();
+        finishMemoWork();
         memo->setTitle(u"Title"_qs);
         memo->setDate(Date(700000000));
         memo->setStar(2);
@@ -207,13 +199,13 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
         const QString uid = memo->uid();
         // The last changes aren't in the file yet.
         list->eraseAndRemoveRecording(memo);
-        settle();
+        finishMemoWork();
         ASSERT_TRUE(list->isEmpty());
         ASSERT_EQ(trash->recentList()->count(), 1);
         const Url trashed =
             trash->baseURL().appendingPathComponent(trash->recentList()->itemAtIndex(0).toString());
         titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); });
-        settle();
+        finishMemoWork();
         const auto back = list->recordingForUid(uid);
         ASSERT_TRUE(back);
         EXPECT_EQ(back->title(), u"Title"_qs);
@@ -226,13 +218,13 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
         EXPECT_FALSE(back->isFileDirty());
         back->bookmarks();
         back->transcription();
-        settle();
+        finishMemoWork();
         ASSERT_EQ(back->bookmarks()->count(), 1);
         EXPECT_EQ(back->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
         EXPECT_FALSE(back->bookmarks()->bookmarkAtIndex(0)->image().isNull());
         EXPECT_EQ(back->transcription().formattedString(), u"Word"_qs);
         list->eraseAndRemoveRecording(back);
-        settle();
+        finishMemoWork();
         EXPECT_TRUE(trash->emptyTrashAndReturnError());
     }
 }
@@ -243,22 +235,16 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
         saveSound(path, tone({44100, 1}, seconds, 440));
         return Url::fromFilePath(path, false);
     };
-    const auto settle = [] {
-        for (int i = 0; i < 3; ++i) {
-            Recording::fileOperationQueue()->drain();
-            MainLoop::shared().runPending();
-        }
-    };
     const auto part = [](const Url &url, double length) {
         return QVariantMap{{u"URL"_qs, QVariant::fromValue(url)}, {u"Length"_qs, length}};
     };
     const Url own = put(u"a.m4a"_qs, 1), segment = put(u"a 2.m4a"_qs, 2);
     const auto memo = list->addRecordingFromURL(own);
-    settle();
+    finishMemoWork();
     memo->setSourceFileDescriptions({part(own, 0.5), part(segment, 2), part(own, 0.25)});
     ASSERT_TRUE(memo->commitSynchronously(true));
     list->eraseAndRemoveRecording(memo);
-    settle();
+    finishMemoWork();
     ASSERT_FALSE(QFile::exists(own.path()) || QFile::exists(segment.path()));
     // Others have the names now.
     put(u"a.m4a"_qs, 3);
@@ -267,7 +253,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     const Url trashed = trash->baseURL().appendingPathComponent(u"a.m4a"_qs);
     ASSERT_TRUE(QFile::exists(trashed.path()));
     titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); });
-    settle();
+    finishMemoWork();
     ASSERT_EQ(list->count(), 1);
     const auto back = list->recordingAtIndex(0);
     ASSERT_EQ(back->sourceFileDescriptions().size(), 3);

@@ -1,9 +1,9 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
 
@@ -28,14 +28,6 @@ void useHome(const QString &path) {
 
 QString databaseIn(const QString &home) {
     return home + u"/recordingsdb.sql"_qs;
-}
-
-void finishWork() {
-    for (int i = 0; i < 3; ++i) {
-        RecordingList::listOperationQueue()->drain();
-        Recording::fileOperationQueue()->drain();
-        MainLoop::shared().runPending();
-    }
 }
 
 /// What a memo must be after the program was killed, as far as it's certain.
@@ -75,12 +67,12 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
         } else if (random() % 3 == 0) {
             note("deleting", memo);
             list->eraseAndRemoveRecording(memo);
-            finishWork();
+            finishMemoWork();
             note("deleted", memo);
         } else if (random() % 3 == 0) {
             note("converting", memo);
             memo->convertToAAC(0);
-            finishWork();
+            finishMemoWork();
             note("converted", memo);
         } else {
             memo->setTitle(u"Title-%1-%2"_qs.arg(::getpid()).arg(number));
@@ -179,10 +171,10 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
 
         EXPECT_EQ(outputOf(u"sqlite3"_qs, {databaseIn(home), u"PRAGMA integrity_check"_qs}).trimmed(), "ok");
         const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
-        finishWork();
+        finishMemoWork();
         const auto scan = list->updateAndAddRecordingsForReferenceLocations();
         ASSERT_TRUE(MainLoop::shared().runUntil([&] { return scan->isStopped(); }, 60));
-        finishWork();
+        finishMemoWork();
         qsizetype files = 0;
         for (const auto &memo : list->arrayCopy()) {
             const Expected known = expected.value(memo->uid());

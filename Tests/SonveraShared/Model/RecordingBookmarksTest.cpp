@@ -1,10 +1,9 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -37,15 +36,10 @@ protected:
         settle();
         return memo;
     }
-    static void settle() {
-        for (int i = 0; i < 3; ++i) {
-            Recording::fileOperationQueue()->drain();
-            MainLoop::shared().runPending();
-        }
-    }
     static BookmarkList::Pointer inFile(const Recording &memo) {
         return RecordingFile::recordingFileWithURL(memo.currentURL())->loadBookmarksAndReturnError();
     }
+    static void settle() { finishMemoWork(); }
 
     const QTemporaryDir folder;
     const RecordingListWithDBStorage::Pointer list =

@@ -10,6 +10,7 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -90,14 +91,7 @@ protected:
             sqlite3_exec(connection, statement.toUtf8().constData(), nullptr, nullptr, nullptr), SQLITE_OK);
         sqlite3_close(connection);
     }
-    void drain() {
-        for (int i = 0; i < 3; ++i) {
-            Recording::fileOperationQueue()->drain();
-            RecordingList::listOperationQueue()->drain();
-            DispatchQueue::global()->drain();
-            MainLoop::shared().runPending();
-        }
-    }
+    static void drain() { finishMemoWork(); }
 
     const QTemporaryDir folder;
     const QString sound = folder.filePath(u"sound.m4a"_qs);

@@ -1,10 +1,9 @@
 #include "MPEG4/MP4File.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -176,15 +175,9 @@ TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
 }
 
 TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
-    const auto finishWork = [] {
-        for (int i = 0; i < 2; ++i) {
-            Recording::fileOperationQueue()->drain();
-            MainLoop::shared().runPending();
-        }
-    };
     const auto positionsIn = [&](const Recording::Pointer &memo) {
         memo->hydrateBookmarks();
-        finishWork();
+        finishMemoWork();
         QStringList found;
         for (const auto &bookmark : memo->bookmarks()->bookmarks())
             found.append(bookmark->text() + QString::number(bookmark->position()));
@@ -216,7 +209,7 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         ASSERT_TRUE(memo->commitSynchronously(true));
         const auto loadAnew = [&] {
             list->closeDatabase();
-            finishWork();
+            finishMemoWork();
             list = make<RecordingListWithDBStorage>(path);
             memo = list->recordingForUid(uid);
         };
@@ -236,11 +229,11 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         const MemoFileLock::Hold hold = isKilled ? killed->fileLock()->take() : MemoFileLock::Hold();
         if (isKilled) {
             memo->databaseDidClose();
-            finishWork();
+            finishMemoWork();
             list = make<RecordingListWithDBStorage>(path);
             memo = list->recordingForUid(uid);
         }
-        finishWork();
+        finishMemoWork();
         if (!canBeRead)
             ASSERT_TRUE(QFile::rename(away, file));
         EXPECT_EQ(positionsIn(memo), positions);

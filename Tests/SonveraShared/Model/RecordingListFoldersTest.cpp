@@ -3,13 +3,13 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/AppLifecycle.h"
-#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -52,14 +52,6 @@ protected:
         EXPECT_TRUE(
             RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false))->saveMetadata(metadata));
     }
-    static void settle() {
-        for (int i = 0; i < 3; ++i) {
-            RecordingList::listOperationQueue()->drain();
-            Recording::fileOperationQueue()->drain();
-            DispatchQueue::global()->drain();
-            MainLoop::shared().runPending();
-        }
-    }
     void scan() {
         list->updateAndAddRecordingsForReferenceLocations();
         settle();
@@ -71,6 +63,7 @@ protected:
         titles.sort();
         return titles;
     }
+    static void settle() { finishMemoWork(); }
 
     const QTemporaryDir folder;
     const QString sound = folder.filePath(u"sound.m4a"_qs);

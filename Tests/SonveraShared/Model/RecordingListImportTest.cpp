@@ -3,6 +3,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -22,13 +23,8 @@ protected:
         saveSound(path, tone({44100, 1}, 0.2, 440));
         return Url::fromFilePath(path, false);
     }
-    static void settle() {
-        for (int i = 0; i < 3; ++i) {
-            Recording::fileOperationQueue()->drain();
-            MainLoop::shared().runPending();
-        }
-    }
     int rows() const { return int(RecordingDatabase::open(path)->rows(false).size()); }
+    static void settle() { finishMemoWork(); }
 
     const QTemporaryDir folder;
     const QString path = folder.filePath(u"recordingsdb.sql"_qs);

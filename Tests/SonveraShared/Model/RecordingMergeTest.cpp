@@ -3,13 +3,12 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -40,13 +39,6 @@ protected:
         QDir(Recording::documentsReferencePath()).removeRecursively();
         Containers::reset();
     }
-    static void drain() {
-        for (int i = 0; i < 3; ++i) {
-            Recording::fileOperationQueue()->drain();
-            RecordingList::listOperationQueue()->drain();
-            MainLoop::shared().runPending();
-        }
-    }
     Recording::Pointer memo(const QString &title, const QString &extension = u"m4a"_qs) const {
         const auto memo = list->addRecording();
         memo->setTitle(title);
@@ -75,6 +67,7 @@ protected:
             Recording::localReferenceURL().appendingPathComponent(name))
             ->loadMetadataAndReturnError();
     }
+    static void drain() { finishMemoWork(); }
 
     const QTemporaryDir folder;
     const QString sound = folder.filePath(u"sound.m4a"_qs);
