@@ -211,11 +211,6 @@ void SimulatedAudioDevices::setInputGainSettable(bool settable) {
     m_isGainSettable = settable;
 }
 
-void SimulatedAudioDevices::setOtherAudioPlaying(bool playing) {
-    const std::lock_guard lock(m_mutex);
-    m_isOtherAudioPlaying = playing;
-}
-
 StereoOrientation SimulatedAudioDevices::inputOrientation() const {
     const std::lock_guard lock(m_mutex);
     return m_inputOrientation;
@@ -358,11 +353,6 @@ bool SimulatedAudioDevices::setInputGain(const QString &portUid, float gain, Err
         return fail(error, Error::posix(ENOTSUP));
     m_gains[portUid] = gain;
     return true;
-}
-
-bool SimulatedAudioDevices::isOtherAudioPlaying() const {
-    const std::lock_guard lock(m_mutex);
-    return m_isOtherAudioPlaying;
 }
 
 RecordPermission SimulatedAudioDevices::recordPermission() const {

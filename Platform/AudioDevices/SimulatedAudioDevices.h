@@ -56,7 +56,6 @@ public:
     /// Undetermined becomes `answer` when it's asked for.
     void setRecordPermission(RecordPermission permission, bool answer = true);
     void setInputGainSettable(bool settable);
-    void setOtherAudioPlaying(bool playing);
     AudioSetup setup() const;
     StereoOrientation inputOrientation() const;
 
@@ -71,7 +70,7 @@ public:
     bool preferInputOrientation(StereoOrientation orientation, Error *error) override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;
-    bool isOtherAudioPlaying() const override;
+    bool isOtherAudioPlaying() const override { return false; }
     RecordPermission recordPermission() const override;
     void requestRecordPermission(std::function<void(bool)> answer) override;
     std::unique_ptr<AudioStream> open(const QString &portUid, StreamRequest request, Error *error) override;
@@ -96,7 +95,6 @@ private:
     AudioSetup m_setup;
     StereoOrientation m_inputOrientation = StereoOrientation::None;
     bool m_isGainSettable = true;
-    bool m_isOtherAudioPlaying = false;
     RecordPermission m_permission = RecordPermission::Granted;
     bool m_permissionAnswer = true;
     bool m_hasServices = true;

@@ -199,11 +199,6 @@ void NavigationController::popTo(const std::shared_ptr<ViewController> &controll
     show(controller, false, animated, Departure::Popped);
 }
 
-void NavigationController::setNavigationBarHidden(bool isHidden) {
-    m_isBarHidden = isHidden;
-    layOut();
-}
-
 void NavigationController::show(
     const std::shared_ptr<ViewController> &controller, bool isForward, bool animated, Departure departure) {
     if (!isViewLoaded() || !m_content)
@@ -267,7 +262,7 @@ void NavigationController::move(const std::shared_ptr<ViewController> &controlle
 
 bool NavigationController::canGoBack() const {
     const auto &all = viewControllers();
-    return all.size() > 1 && m_shown == all.back() && !m_leaving && !m_isBarHidden &&
+    return all.size() > 1 && m_shown == all.back() && !m_leaving &&
            !m_shown->navigationItem()->hidesBackButton() && m_shown->navigationItem()->leftItems().isEmpty();
 }
 
@@ -367,7 +362,7 @@ void NavigationController::updateBars() {
 
 QRect NavigationController::contentRect(const std::shared_ptr<ViewController> &controller) const {
     const QWidget *frame = m_content->parentWidget();
-    const int top = m_isBarHidden ? 0 : Theme::NavigationBarHeight;
+    const int top = Theme::NavigationBarHeight;
     const bool hasToolbar = controller && !controller->navigationItem()->toolbarItems().isEmpty();
     return {0, top, frame->width(), frame->height() - top - (hasToolbar ? Theme::toolbarHeight() : 0)};
 }
@@ -378,7 +373,6 @@ void NavigationController::layOut() {
     const QWidget *frame = m_content->parentWidget();
     const QRect content = contentRect(m_shown);
     const bool isMoving = m_leaving || m_uncovered;
-    m_bar->setVisible(!m_isBarHidden);
     m_bar->setGeometry(0, 0, frame->width(), Theme::NavigationBarHeight);
     m_toolbar->setGeometry(
         isMoving ? m_toolbar->x() : 0, content.bottom() + 1, frame->width(), Theme::toolbarHeight());

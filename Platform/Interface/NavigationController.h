@@ -22,8 +22,6 @@ public:
     void popToRoot(bool animated = true);
     void popTo(const std::shared_ptr<ViewController> &controller, bool animated = true);
 
-    bool isNavigationBarHidden() const { return m_isBarHidden; }
-    void setNavigationBarHidden(bool isHidden);
     NavigationBar *navigationBar();
 
 protected:
@@ -61,5 +59,4 @@ private:
     double m_swipe = 0;
     Observation m_observation;
     Animation m_animation;
-    bool m_isBarHidden = false;
 };

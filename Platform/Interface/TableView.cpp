@@ -77,17 +77,6 @@ void TableView::setRowHeight(int height, int texts) {
         reloadData();
 }
 
-void TableView::setHeaderView(QWidget *view) {
-    if (m_headerView && m_headerView != view)
-        m_headerView->deleteLater();
-    m_headerView = view;
-    if (view) {
-        view->setParent(viewport());
-        view->show();
-    }
-    arrange();
-}
-
 void TableView::setFooterView(QWidget *view) {
     if (m_footerView && m_footerView != view)
         m_footerView->deleteLater();
@@ -273,7 +262,7 @@ void TableView::arrange() {
             return 0;
         return view->hasHeightForWidth() ? view->heightForWidth(rowsWidth()) : view->sizeHint().height();
     };
-    int top = heightOf(m_headerView);
+    int top = 0;
     for (Section &section : m_sections) {
         section.top = top;
         section.tops.resize(section.heights.size() + 1);
@@ -426,9 +415,6 @@ void TableView::hideLeavingCells() {
 
 void TableView::placeTitles() {
     const int offset = verticalScrollBar()->value();
-    if (m_headerView)
-        m_headerView->setGeometry(0, -offset, viewport()->width(),
-            m_sections.empty() ? m_headerView->sizeHint().height() : m_sections.front().top);
     if (m_footerView) {
         const int height = m_footerView->hasHeightForWidth() ? m_footerView->heightForWidth(rowsWidth())
                                                              : m_footerView->sizeHint().height();

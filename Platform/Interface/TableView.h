@@ -107,8 +107,7 @@ public:
     int rowHeight() const;
     /// 0 for that of forms. `texts` is how much of it the lines of text take, for when they are larger.
     void setRowHeight(int height, int texts = 0);
-    /// Scrolls with the rows, above and below them. The table owns them.
-    void setHeaderView(QWidget *view);
+    /// Scrolls with the rows, below them. The table owns it.
     void setFooterView(QWidget *view);
     /// Room below the last row, for what lies over the table; rows fade out above it.
     void setBottomInset(int inset);
@@ -286,7 +285,7 @@ private:
     ElementSet m_selected;
     std::unique_ptr<Updates> m_updates;
     QHash<TableViewCell *, int> m_offsets;
-    QPointer<QWidget> m_headerView, m_footerView;
+    QPointer<QWidget> m_footerView;
     IndexPath m_highlighted, m_current;
     // Where the keyboard was when its row went.
     IndexPath m_currentPlace;

@@ -55,7 +55,6 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    double pointsToValue(double points) const;
     void moveByUser(double value);
     StateImages m_images[3];
     QColor m_tints[3];
