@@ -328,7 +328,8 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
                 return self->tellError(*recording, unreadable);
             }
             recording->setTranscription(transcription);
-            recording->setTranscriptionType(recording->transcriptionType() <= 1 ? 1 : 3);
+            recording->setTranscriptionType(
+                recording->transcriptionType() | Recording::AutomaticTranscription);
             recording->commit();
             self->leave(listener);
         });

@@ -176,16 +176,13 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 }
 
 void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
-    constexpr qint64 None = 0, Automatic = 1, ByUser = 2, AutomaticAndEdited = 3;
     // It has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_qs);
     DispatchQueue::global()->async([=] {
         const qint64 type = recording->transcriptionType();
         recording->setTranscription(transcription);
-        recording->setTranscriptionType(transcription.isEmpty()                           ? None
-                                        : type == Automatic || type == AutomaticAndEdited ? AutomaticAndEdited
-                                                                                          : ByUser);
+        recording->setTranscriptionType(transcription.isEmpty() ? 0 : type | Recording::EditedTranscription);
         recording->commit();
         lifecycle->endBackgroundTask(work);
     });

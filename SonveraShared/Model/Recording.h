@@ -116,6 +116,8 @@ public:
     void setStar(qint32 star);
     QString tags() const { return hydratedValue(&RecordingRow::tags); }
     void setTags(const QString &tags);
+    /// What the transcript comes from: both where one was recognised and then edited, neither without one.
+    enum TranscriptionType : qint64 { AutomaticTranscription = 1, EditedTranscription = 2 };
     qint64 transcriptionType() const { return hydratedValue(&RecordingRow::transcriptionType); }
     void setTranscriptionType(qint64 type);
     /// Kept in the row only.

@@ -31,13 +31,6 @@ double knownLength(const QVariant &description, const Recording::Pointer &record
     return known == 0 && recording ? recording->duration() - from(description) : known;
 }
 
-qint64 combinedOrigin(qint64 one, qint64 other) {
-    constexpr qint64 both = 3;
-    return one == 0 || one == other                              ? other
-           : one == both || other == both || one + other == both ? both
-                                                                 : one;
-}
-
 /// Bookmarks and words of memos, each read once: a memo may be there in thousands of pieces.
 class NotesOfMemos {
 public:
@@ -118,7 +111,7 @@ SVTranscription transcriptionIn(
             if (!joined.isEmpty() && joined.last().substring.isEmpty())
                 joined.removeLast();
             joined += piece.transcriptionAddingToTimestamp(start).segments();
-            origin = combinedOrigin(origin, recording->transcriptionType());
+            origin |= recording->transcriptionType();
         }
         start += length;
     }
