@@ -308,8 +308,8 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         end->wait();
     }
     if (recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions())
-        recording->setFileName(Recording::uniqueFileNameWithExtension(
-                                   newFormat(), Recording::titleFromFormat(recording->title())),
+        recording->setFileName(Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(),
+                                   Recording::titleFromFormat(recording->title())),
             false);
     Loaded loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.

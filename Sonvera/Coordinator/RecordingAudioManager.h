@@ -98,10 +98,10 @@ public:
     // Recording. At the memo's end a take is appended; elsewhere it replaces what follows the position, or is
     // put in there.
 
+    /// In seconds. So near to the end counts as there.
+    static constexpr double AtEnd = 0.1;
     /// Whether no other work on the memo is under way that needs its sound to stay as it is.
     bool canRecord() const;
-    /// The extension of new files.
-    static QString newFormat();
     bool inserting() const { return m_isInserting; }
     void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;

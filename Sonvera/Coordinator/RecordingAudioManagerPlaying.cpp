@@ -6,11 +6,8 @@
 
 #include <cmath>
 
-namespace {
-/// Nearer than that to the end means at the end.
-constexpr double AtEnd = 0.1;
-constexpr double HeardAsSame = 0.2;
-} // namespace
+/// In seconds.
+static constexpr double HeardAsSame = 0.2;
 
 bool RecordingAudioManager::startPlaying() {
     if (!m_player) {

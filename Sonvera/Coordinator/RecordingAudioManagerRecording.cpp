@@ -18,8 +18,8 @@
 #include <cmath>
 
 namespace {
-/// So near to the end, a take is appended: always, and where the user hasn't chosen the position.
-constexpr double AtEnd = 0.1, AboutAtEnd = 1;
+/// In place of AtEnd where the user hasn't chosen the position.
+constexpr double AboutAtEnd = 1;
 constexpr double TimeBetweenNotices = 0.2;
 constexpr double SplitDelay = 0.2;
 /// In seconds. On a disk that is so slow, a take's file doesn't wait for its note any longer.
@@ -56,10 +56,6 @@ bool isReplacing(const RecordingTake &take) {
     return !take.isInserting && take.position() < take.recordingDuration;
 }
 } // namespace
-
-QString RecordingAudioManager::newFormat() {
-    return UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
-}
 
 bool RecordingAudioManager::needsWritingURL() const {
     return !m_file && !m_loaded.writingURL && m_recording->duration() <= 0 &&
@@ -369,7 +365,8 @@ void RecordingAudioManager::makeNextRecording(
             recording->setTags(former->tags());
             recording->setNumberOfChannels(former->numberOfChannels());
             recording->setSampleRate(former->sampleRate());
-            recording->setFileName(Recording::uniqueFileNameWithExtension(newFormat(), title), false);
+            recording->setFileName(
+                Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), title), false);
             Error error;
             // Until it has a note of its own.
             const auto expectation = TakeNotes::expectFirst(recording);
@@ -445,8 +442,8 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
     m_file->isNearlyFull = true;
     if (!m_isTaking)
         return;
-    const ReservedFileName name =
-        Recording::reserveUniqueFileName(newFormat(), Paths::deletingPathExtension(m_recording->fileName()));
+    const ReservedFileName name = Recording::reserveUniqueFileName(
+        UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
     const Url url = name ? Recording::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
     auto file = openFile(m_recording, url, false, &error);

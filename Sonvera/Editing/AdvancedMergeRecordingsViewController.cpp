@@ -259,8 +259,8 @@ void AdvancedMergeRecordingsViewController::merge() {
     if (descriptions.isEmpty() || !list)
         return;
     const QString title = titles.join(u" + "_qs);
-    const QString format = UserDefaults::isCompressNewRecordings() ? u"m4a"_qs : u"wav"_qs;
-    if (!list->addRecordingMergingRecordingDescriptions(descriptions, {.format = format}, title))
+    if (!list->addRecordingMergingRecordingDescriptions(
+            descriptions, {.format = UserDefaults::newRecordingFormat()}, title))
         ModelAlert::notConverted(title).present();
 }
 

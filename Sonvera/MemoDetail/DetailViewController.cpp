@@ -26,8 +26,6 @@
 #include <QApplication>
 
 namespace {
-/// So near to the end, nothing of a memo is cut off or pushed back.
-constexpr double AtEnd = 0.1;
 /// A memo that was left so near to its end starts over.
 constexpr double AboutAtEnd = 1;
 constexpr double MostSecondsToEnd = 3;
@@ -279,14 +277,14 @@ void DetailViewController::toggleRecording() {
 
 void DetailViewController::askForPlace() {
     const double position = m_coordinator->position(), duration = m_recording->duration();
-    if (position > duration - AtEnd)
+    if (position > duration - RecordingAudioManager::AtEnd)
         return beginTake({});
     // It goes on where it was paused, however little of the old sound is left behind it.
     if (position == m_endOfTake)
         return beginTake(Place{position, m_coordinator->inserting()});
     // At the very start, the position is hardly one that was chosen.
     const bool inserts = UserDefaults::isAlwaysInsertAudio();
-    if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > AtEnd)
+    if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > RecordingAudioManager::AtEnd)
         return beginTake(Place{position, inserts});
 
     const QString time = KTNSNumberFormatter::stringFromTimeInterval(position);

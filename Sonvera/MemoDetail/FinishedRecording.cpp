@@ -7,13 +7,14 @@
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 /// Of the file that all takes go into.
 QString formatFor(const Recording &recording) {
     const QString format = recording.format();
     return format == u"wav" || format == u"m4a" || format == u"mp3" ? format
-                                                                    : RecordingAudioManager::newFormat();
+                                                                    : UserDefaults::newRecordingFormat();
 }
 
 void moveIntoCloud(const Recording::Pointer &recording) {

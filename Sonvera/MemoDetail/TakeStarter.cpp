@@ -11,7 +11,6 @@ namespace {
 constexpr double ListeningInterval = 1.0 / 30, CountingInterval = 0.1;
 /// In place of a number of seconds: each sound gets a memo of its own.
 constexpr double EachSound = -1;
-constexpr double AtEnd = 0.1;
 } // namespace
 
 void TakeStarter::init(const RecordingAudioManager::Pointer &coordinator) {
@@ -149,7 +148,7 @@ void TakeStarter::signal() {
 }
 
 bool TakeStarter::isAtEnd() const {
-    return m_coordinator->position() > m_coordinator->duration() - AtEnd;
+    return m_coordinator->position() > m_coordinator->duration() - RecordingAudioManager::AtEnd;
 }
 
 void TakeStarter::keepPlace() {

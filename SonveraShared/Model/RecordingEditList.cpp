@@ -66,8 +66,7 @@ qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
 
 ReservedFileName Recording::reserveSegmentName() const {
     const qint64 number = std::max<qint64>(sourceFileDescriptions().size(), 1) + 1;
-    return reserveUniqueFileName(
-        UserDefaults::isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav"),
+    return reserveUniqueFileName(UserDefaults::newRecordingFormat(),
         ::format("%@ %ld", Paths::deletingPathExtension(fileName()), number));
 }
 

@@ -21,6 +21,10 @@ public:
     /// The number of memos made today, at least 1.
     static qint64 createdRecordingsDailyCount();
     static void incrementCreatedRecordingsDailyCount();
+    /// The extension of new files.
+    static QString newRecordingFormat() {
+        return isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav");
+    }
 
 #define SETTING(Type, reader, writer, key)                                                                   \
     static Type reader() {                                                                                   \
