@@ -120,9 +120,11 @@ bool Recording::isCurrentURLUbiquitous() const {
     const qint64 found = inCloud && KT_fileExistsAtURLCoordinately(inCloud) ? 1
                          : local && KT_fileExistsAtURL(local)               ? -1
                                                                             : 0;
-    if (found != 0)
+    const std::lock_guard lock(monitor());
+    // A move may have ended since it was looked for, and knows better.
+    if (m_row.ubiquitous == 0 && found != 0)
         loading().setCurrentURLUbiquitous(found == 1);
-    return found == 1;
+    return m_row.ubiquitous == 1;
 }
 
 void Recording::setCurrentURLUbiquitous(bool isUbiquitous) {

@@ -15,6 +15,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 namespace {
 
 QStringList filesIn(const Url &folder) {
@@ -161,4 +163,26 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
     EXPECT_EQ(filesIn(local), (QStringList{u"Memo 2.m4a"_qs}));
     cloud->signIn({});
     EXPECT_TRUE(Recording::ubiquitousReferenceURL().isNull());
+}
+
+TEST_F(RecordingNamesTest, StandsWhereItsFileIsWhoeverAsksDuringAMove) {
+    const auto memo = this->memo(u"Memo"_qs);
+    const CloudForTest cloud;
+    ASSERT_TRUE(claimCloudFolder());
+    std::atomic<bool> isOver = false;
+    std::vector<std::thread> watchers;
+    for (int i = 0; i < 3; ++i)
+        watchers.emplace_back([&] {
+            while (!isOver)
+                memo->isCurrentURLUbiquitous();
+        });
+    int lost = 0;
+    for (int round = 0; round < 100; ++round) {
+        EXPECT_TRUE(round % 2 == 0 ? memo->makeRecordingUbiquitous() : memo->makeRecordingUnubiquitous());
+        lost += !QFile::exists(memo->currentURL().path());
+    }
+    isOver = true;
+    for (std::thread &watcher : watchers)
+        watcher.join();
+    EXPECT_EQ(lost, 0);
 }
