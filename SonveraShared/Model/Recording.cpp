@@ -68,6 +68,8 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
             m_areBookmarksHydrated = m_areShownBookmarksBehind = m_areBookmarksNotedInRow = true;
             m_bookmarkChanges.mark();
         }
+        if (const auto inFile = bookmarksInArchive(std::exchange(m_row.fileBookmarks, {})))
+            m_fileBookmarks = {std::exchange(m_row.fileState, {}), inFile->array()};
     }
     m_hasNotesInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty() ||
                       !row.bookmarkEdits.isEmpty();

@@ -605,7 +605,8 @@ private:
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
     /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
-    void takeBookmarksOfOthers(const Url &place);
+    /// False when they can't be read now; then none may be saved over them.
+    bool takeBookmarksOfOthers(const Url &place, Error *error);
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
     void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
@@ -743,7 +744,7 @@ private:
     /// In order, for all threads. The list below follows.
     QVariantList m_bookmarkElements;
     /// As the file had them when its state was this one, which stateOfFile() tells. No state: nobody knows.
-    struct {
+    struct FileBookmarks {
         QByteArray state;
         QVariantList elements;
     } m_fileBookmarks;

@@ -152,6 +152,7 @@ void Recording::releaseBookmarks() {
     m_bookmarks = nullptr;
     m_shownBookmarks.clear();
     m_bookmarkElements.clear();
+    m_fileBookmarks = {};
     m_areBookmarksHydrated = false;
 }
 
@@ -184,7 +185,7 @@ void Recording::hydrateBookmarks() {
         if (!stored || m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
             return;
         QVariantList elements = *stored;
-        m_fileBookmarks = {state, elements};
+        m_fileBookmarks = {state, areInFile ? elements : QVariantList()};
         const QList<RecordingEdit> edits = std::exchange(m_row.bookmarkEdits, {});
         for (QVariant &element : elements) {
             const auto bookmark = objectOf<Bookmark>(element);
@@ -221,17 +222,19 @@ void Recording::hydrateBookmarks() {
     showBookmarks();
 }
 
-void Recording::takeBookmarksOfOthers(const Url &place) {
+bool Recording::takeBookmarksOfOthers(const Url &place, Error *error) {
     const QByteArray state = stateOfFile(place);
     {
         const std::lock_guard lock(monitor());
         if (!m_areBookmarksHydrated || m_fileBookmarks.state.isEmpty() || m_fileBookmarks.state == state)
-            return;
+            return true;
     }
-    const auto present = RecordingFile::recordingFileWithURL(place)->loadBookmarksAndReturnError();
+    Error problem;
+    const auto present = RecordingFile::recordingFileWithURL(place)->loadBookmarksAndReturnError(&problem);
     // A program that keeps none has taken none away.
     if (!present)
-        return;
+        return !problem || problem.domain() == RecordingFileErrorDomain || problem.isNoSuchFile() ||
+               fail(error, problem);
     {
         const std::lock_guard lock(monitor());
         const auto former = bookmarkListOf(m_fileBookmarks.elements)->bookmarks();
@@ -245,7 +248,7 @@ void Recording::takeBookmarksOfOthers(const Url &place) {
                 [&](const auto &gone) { return gone->uid() == bookmark->uid() && isSame(*gone, *bookmark); });
         });
         if (isLess == 0 && added.isEmpty())
-            return;
+            return true;
         QSet<QString> uids;
         for (const auto &bookmark : std::as_const(own))
             uids.insert(bookmark->uid());
@@ -257,6 +260,7 @@ void Recording::takeBookmarksOfOthers(const Url &place) {
         m_areShownBookmarksBehind = true;
     }
     showBookmarks();
+    return true;
 }
 
 bool Recording::holdBackUnreadBookmarks() {

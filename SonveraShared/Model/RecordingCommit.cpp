@@ -173,6 +173,7 @@ bool Recording::commitRow(
     std::optional<SVTranscription> unsavedTranscription;
     QString loadedText, transcriptionText, bookmarksText;
     std::optional<QVariantList> bookmarks;
+    FileBookmarks fileBookmarks;
     bool areBookmarksNoted = false;
     quint64 changes = 0;
     {
@@ -191,6 +192,7 @@ bool Recording::commitRow(
         transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
         if (m_areBookmarksHydrated)
             bookmarks = m_bookmarkElements;
+        fileBookmarks = m_fileBookmarks;
         areBookmarksNoted = m_areBookmarksNotedInRow;
     }
     // One that was deleted before it got a row doesn't get it any more.
@@ -203,8 +205,11 @@ bool Recording::commitRow(
         transcriptionText = transcription.formattedString();
     if (bookmarks)
         bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
-    if (bookmarks && areBookmarksNoted)
+    if (bookmarks && areBookmarksNoted) {
         row.unsavedBookmarks = archiveOf(*bookmarkListOf(*bookmarks));
+        row.fileBookmarks = archiveOf(*bookmarkListOf(fileBookmarks.elements));
+        row.fileState = fileBookmarks.state;
+    }
     if (change)
         change(row);
     const bool isSaved = row.primaryKey == 0
@@ -250,9 +255,13 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         return true;
     followRename();
     const Url url = currentURL();
-    if (!url)
-        return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
-    if (isWrittenByOthers(url.path())) {
+    if (!url || isWrittenByOthers(url.path())) {
+        // Until then, a restart must cost nothing.
+        noteUnsavedBookmarks();
+        if (database())
+            commitRow();
+        if (!url)
+            return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
         // Another program is still copying it here, or recording into it: what it writes would be lost.
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
@@ -296,9 +305,9 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         url, 0,
         [&](const Url &place) {
             if (unsaved.bookmarks) {
-                takeBookmarksOfOthers(place);
+                const bool areTheirsKnown = takeBookmarksOfOthers(place, &problem);
                 const std::lock_guard lock(monitor());
-                unsaved.bookmarks = m_bookmarkElements;
+                unsaved.bookmarks = areTheirsKnown ? std::optional(m_bookmarkElements) : std::nullopt;
                 unsaved.bookmarkChanges = m_bookmarkChanges.current();
             }
             writeToFile(place, unsaved, &problem);

@@ -111,13 +111,15 @@ QList<RecordingEdit> editsIn(const QVariantList &numbers) {
 }
 
 const QString wordsKey = QStringLiteral("words"), bookmarksKey = QStringLiteral("bookmarks"),
-              positionsKey = QStringLiteral("positions"), unsavedKey = QStringLiteral("unsaved");
+              positionsKey = QStringLiteral("positions"), unsavedKey = QStringLiteral("unsaved"),
+              inFileKey = QStringLiteral("inFile"), fileStateKey = QStringLiteral("fileState");
 
 QByteArray editsOf(const RecordingRow &row) {
     QVariantMap edits{{wordsKey, numbersOf(row.transcriptionEdits)},
         {bookmarksKey, numbersOf(row.bookmarkEdits)}, {positionsKey, row.movedBookmarks}};
     if (!row.unsavedBookmarks.isNull())
-        edits.insert(unsavedKey, row.unsavedBookmarks);
+        edits.insert({{unsavedKey, row.unsavedBookmarks}, {inFileKey, row.fileBookmarks},
+            {fileStateKey, row.fileState}});
     return PropertyList::write(edits, PropertyList::Format::Binary);
 }
 
@@ -160,6 +162,8 @@ RecordingRow rowIn(sqlite3_stmt *row) {
         memo.bookmarkEdits = editsIn(all.value(bookmarksKey).toList());
         memo.movedBookmarks = all.value(positionsKey).toMap();
         memo.unsavedBookmarks = all.value(unsavedKey).toByteArray();
+        memo.fileBookmarks = all.value(inFileKey).toByteArray();
+        memo.fileState = all.value(fileStateKey).toByteArray();
     }
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");

@@ -401,8 +401,8 @@ bool Recording::findUnreadableExtras(
 
 bool Recording::readExtras(Unsaved &extras, Error *error) {
     hydrateBookmarks();
-    takeBookmarksOfOthers(currentURL());
     Error problem;
+    takeBookmarksOfOthers(currentURL(), &problem);
     {
         const std::lock_guard lock(monitor());
         if (m_areBookmarksHydrated)

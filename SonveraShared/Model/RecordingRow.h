@@ -62,6 +62,8 @@ struct RecordingRow {
     QList<RecordingEdit> bookmarkEdits;
     /// All bookmarks, as an archive, while the file can't get them; null when it has them.
     QByteArray unsavedBookmarks;
+    /// With them, those that the file had, and its state then, so that what others make of it can be told.
+    QByteArray fileBookmarks, fileState;
     /// Where bookmarks are that have moved since the file got them, by their uids.
     QVariantMap movedBookmarks;
 };

@@ -585,15 +585,42 @@ TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
 
 // The last: from then on, nobody waits.
 TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
-    const auto memo = this->memo(u"a.m4a"_qs);
-    ASSERT_TRUE(memo->commitSynchronously(true));
-    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_qs)}));
-    const auto hold = memo->fileLock()->take();
-    MemoFileLock::limitWaits(0.05);
-    EXPECT_FALSE(memo->commitSynchronously(true));
-    const auto next = make<RecordingListWithDBStorage>(path);
-    EXPECT_EQ(next->recordingForUid(memo->uid())->bookmarks()->count(), 1);
-    next->updateAndAddRecordingsForReferenceLocations();
-    drain();
-    EXPECT_EQ(read(memo->currentURL())->bookmarks()->count(), 1);
+    MainLoop::shared().useManualClock();
+    const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
+    const auto listOf = [](double position, const QString &text) {
+        return BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(position, text)});
+    };
+    for (const bool isOpenElsewhere : {true, false}) {
+        SCOPED_TRACE(isOpenElsewhere);
+        const auto memo = this->memo(u"a.m4a"_qs);
+        memo->setBookmarks(listOf(0.3, u"removed here"_qs));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        memo->setBookmarks(listOf(0.5, u"here"_qs));
+        {
+            QFile elsewhere(memo->currentURL().path());
+            MemoFileLock::Hold hold;
+            if (isOpenElsewhere) {
+                ASSERT_TRUE(elsewhere.open(QIODevice::ReadWrite));
+            } else {
+                hold = memo->fileLock()->take();
+                MemoFileLock::limitWaits(0.05);
+            }
+            EXPECT_FALSE(memo->commitSynchronously(true));
+        }
+        const auto next = make<RecordingListWithDBStorage>(path);
+        EXPECT_TRUE(next->recordingForUid(memo->uid())->bookmarks()->isEqual(*memo->bookmarks()));
+        // What others add before the next start stays, too.
+        const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
+        const auto theirs = file->loadBookmarksAndReturnError();
+        theirs->addObject(variantOf(Bookmark::bookmarkWithPosition(0.8, u"theirs"_qs)));
+        ASSERT_TRUE(file->saveBookmarks(*theirs));
+        next->updateAndAddRecordingsForReferenceLocations();
+        drain();
+        const auto saved = read(memo->currentURL())->bookmarks()->bookmarks();
+        ASSERT_EQ(saved.size(), 2);
+        EXPECT_EQ(saved[0]->text(), u"here"_qs);
+        EXPECT_EQ(saved[1]->text(), u"theirs"_qs);
+        list->eraseAndRemoveRecording(memo);
+        drain();
+    }
 }
