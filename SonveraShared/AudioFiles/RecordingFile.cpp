@@ -186,8 +186,13 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
     Error locking;
     damaged.openLocked(path, DiskFile::Mode::Reading, &locking);
     bool isFree = !locking.is(CocoaErrorDomain, CocoaError::FileLocking) || fail(error, locking);
+    // A recording that another program still goes on with looks damaged, too.
+    const auto mayReplace = [&] {
+        return (!damaged.hasChangedSinceLocked() && !DiskFile::isOpenForWriting(path)) ||
+               fail(error, Error::cocoa(CocoaError::FileLocking, path));
+    };
     bool isRepaired = isFree && files.copyItem(path, copy, error) &&
-                      repairFileAtURL(Url::fromFilePath(copy, false), error) &&
+                      repairFileAtURL(Url::fromFilePath(copy, false), error) && mayReplace() &&
                       files.replaceItem(path, copy, error);
     files.removeItem(folder);
     return isRepaired;

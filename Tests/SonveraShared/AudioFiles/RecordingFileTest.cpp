@@ -466,6 +466,9 @@ TEST_F(RecordingFileTest, RepairsACopy) {
     DiskFile changing;
     ASSERT_TRUE(changing.openLocked(path, DiskFile::Mode::Writing));
     EXPECT_FALSE(file->repairFileAndReturnError());
+    // Other programs ask for no lock.
+    ASSERT_TRUE(changing.open(path, DiskFile::Mode::Writing));
+    EXPECT_FALSE(file->repairFileAndReturnError());
     changing.close();
     EXPECT_EQ(FileManager::defaultManager().contentsOfFile(path), unfinished);
     EXPECT_TRUE(file->repairFileAndReturnError());
