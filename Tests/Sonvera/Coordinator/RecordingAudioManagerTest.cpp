@@ -15,6 +15,18 @@ using Mode = RecordingAudioManager::Mode;
 
 class RecordingAudioManagerTest : public CoordinatorTest {};
 
+namespace {
+/// The place of a take is noted only when the test lets it.
+struct DiskSlowAtNotes : FileWrites {
+    int rename(const char *from, const char *to, unsigned flags) override {
+        if (strstr(to, "/Takes/"))
+            mayNote.wait(60);
+        return FileWrites::rename(from, to, flags);
+    }
+    Semaphore mayNote;
+};
+} // namespace
+
 TEST_F(RecordingAudioManagerTest, PlacesTakes) {
     struct Take {
         double tone, seconds;
@@ -438,21 +450,13 @@ TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
 
 // Killed in between, the take would become a memo of its own.
 TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
-    struct SlowDisk final : FileWrites {
-        int rename(const char *from, const char *to, unsigned flags) override {
-            if (strstr(to, "/Takes/"))
-                mayNote.wait(60);
-            return FileWrites::rename(from, to, flags);
-        }
-        Semaphore mayNote;
-    };
     const auto memo = newMemo();
     load(memo, Mode::RecordingMode);
     record(300, 4);
     coordinator->stop();
     finishWork();
     // It stays: a file may still be on its way to it at the end.
-    SlowDisk &disk = *new SlowDisk;
+    DiskSlowAtNotes &disk = *new DiskSlowAtNotes;
     FileWrites::replace(&disk);
     const QDir folder(Recording::localReferenceURL().path());
     const auto filesOfMemo = [&] { return folder.entryList({u"Memo*"_qs}, QDir::Files).size(); };
@@ -482,12 +486,7 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
 
 // Nothing has taken the place of what it was to replace.
 TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
-    struct FullDisk final : FileWrites {
-        int rename(const char *from, const char *to, unsigned flags) override {
-            if (strstr(to, "/Takes/"))
-                mayNote.wait(60);
-            return FileWrites::rename(from, to, flags);
-        }
+    struct FullDisk final : DiskSlowAtNotes {
         bool hasRoom(int file) const {
             const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
             if (!isFull || !path.startsWith(Recording::localReferenceURL().path()))
@@ -501,7 +500,6 @@ TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
         ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
             return hasRoom(file) ? FileWrites::writeAt(file, data, size, offset) : -1;
         }
-        Semaphore mayNote;
         std::atomic<bool> isFull = false;
     };
     for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
