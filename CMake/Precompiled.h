@@ -1,15 +1,25 @@
 #pragma once
 
+#include "Platform/Kernel/Error.h"
+#include "Platform/Kernel/Object.h"
+
+#include <QAccessible>
 #include <QByteArray>
 #include <QDateTime>
+#include <QEvent>
 #include <QHash>
+#include <QIcon>
+#include <QImage>
 #include <QList>
 #include <QMap>
+#include <QPainter>
+#include <QPointer>
 #include <QScopeGuard>
 #include <QString>
 #include <QStringList>
 #include <QVariant>
 #include <QVariantMap>
+#include <QWidget>
 
 #include <algorithm>
 #include <atomic>

@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
-#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "Platform/Files/FileTree.h"

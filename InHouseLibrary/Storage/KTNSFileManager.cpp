@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
-#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 
 #include <QUuid>
 

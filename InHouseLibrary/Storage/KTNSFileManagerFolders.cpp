@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
-#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/DispatchQueue.h"

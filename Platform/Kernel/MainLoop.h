@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/Object.h"
 
 #include <functional>
 #include <memory>
@@ -66,3 +67,9 @@ private:
     std::unique_ptr<Private> d;
     friend class Timer;
 };
+
+/// Posts a call to the main thread that comes only if the object still lives then. Gets the object.
+template <typename T, typename Call>
+void onMainWhileAlive(T *object, Call call) {
+    MainLoop::shared().post(whileAlive(object, std::move(call)));
+}

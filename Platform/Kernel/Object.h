@@ -164,6 +164,17 @@ std::shared_ptr<T> make(Arguments &&...arguments) {
     }
 }
 
+/// A call that comes only while the object lives, which it doesn't keep alive. Gets the object first. For
+/// calls that return nothing.
+template <typename T, typename Call>
+auto whileAlive(T *object, Call call) {
+    return [weak = std::weak_ptr(object->sharedFrom(object)), call = std::move(call)](
+               auto &&...arguments) mutable {
+        if (const auto living = weak.lock())
+            std::invoke(call, *living, std::forward<decltype(arguments)>(arguments)...);
+    };
+}
+
 /// An object as a value; a null pointer becomes an invalid value.
 inline QVariant variantOf(const ObjectPointer &object) {
     return object ? QVariant::fromValue(object) : QVariant();

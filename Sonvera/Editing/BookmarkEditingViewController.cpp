@@ -1,7 +1,7 @@
 #include "Sonvera/Editing/BookmarkEditingViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controls/KTUIScrubbingSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUIScrubbingSlider.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"

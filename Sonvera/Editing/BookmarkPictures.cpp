@@ -1,7 +1,7 @@
 #include "Sonvera/Editing/BookmarkPictures.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controls/ActivityFailure.h"
+#include "InHouseLibrary/Interface/Controls/Sharing/ActivityFailure.h"
 #include "InHouseLibrary/Interface/Lists/KTUIImageViewController.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sonvera/Editing/TextEditViewController.h"
+#include "Sonvera/Transcription/TextEditViewController.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
 
 /// A memo's bookmarks as text, a line for each. Importing makes them what the text says; those whose line

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISelectionSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISliderWithMarks.h"
 #include "Platform/Interface/TableViewCell.h"
 #include "Sonvera/Editing/PlaySlider.h"
 

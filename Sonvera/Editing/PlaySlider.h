@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISelectionSlider.h"
 #include "Platform/Interface/Slider.h"
 
 /// Shows where playing is, on top of the slider that chooses the part to be played. Only its thumb is seen;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sonvera/MemoDetail/TakeStarter.h"
+#include "Sonvera/Recording/TakeStarter.h"
 
 class Button;
 class QMenu;

@@ -9,11 +9,11 @@
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Information/InfoViewController.h"
+#include "Sonvera/MemoActions/MemoCopy.h"
+#include "Sonvera/MemoActions/MemoDeletion.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/MemoList/MemoCell.h"
-#include "Sonvera/MemoList/MemoCopy.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
-#include "Sonvera/Navigation/MemoDeletion.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
 

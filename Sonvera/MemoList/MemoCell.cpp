@@ -1,7 +1,7 @@
 #include "Sonvera/MemoList/MemoCell.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
+#include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"

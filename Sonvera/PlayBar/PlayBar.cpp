@@ -6,7 +6,6 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Kernel/NotificationCenter.h"
-#include "Sonvera/Navigation/LevelMeters.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/BookmarksBar.h"
 #include "Sonvera/PlayBar/ControlRow.h"
@@ -14,6 +13,7 @@
 #include "Sonvera/PlayBar/RoundButton.h"
 #include "Sonvera/PlayBar/SkipButton.h"
 #include "Sonvera/PlayBar/SpeedBar.h"
+#include "Sonvera/Recording/LevelMeters.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QApplication>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISliderWithMarks.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 /// Where the loaded memo stands, with its bookmarks, between the time gone and the time left. A press on the

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISliderWithMarks.h"
 
 /// Chooses how fast a memo plays, in tenths of its own speed.
 class SpeedSlider : public KTUISliderWithMarks {

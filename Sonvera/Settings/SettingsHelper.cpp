@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"

@@ -4,16 +4,16 @@
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
-#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/ModelAlert.h"
-#include "SonveraShared/Model/TrashedFiles.h"
 
 namespace {
 

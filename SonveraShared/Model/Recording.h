@@ -4,9 +4,9 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
-#include "SonveraShared/Model/MemoFileLock.h"
+#include "SonveraShared/Model/Files/MemoFileLock.h"
+#include "SonveraShared/Model/Files/ReservedFileName.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
-#include "SonveraShared/Model/ReservedFileName.h"
 #include "SonveraShared/Transcription/SVTranscription.h"
 
 #include <QSet>

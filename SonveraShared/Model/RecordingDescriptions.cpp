@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
-#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
 

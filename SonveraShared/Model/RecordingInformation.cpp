@@ -2,7 +2,7 @@
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"

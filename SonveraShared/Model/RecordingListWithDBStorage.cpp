@@ -4,7 +4,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
-#include "SonveraShared/Model/FileRemovals.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/NotificationManager.h"
 
 RecordingListWithDBStorage::Pointer RecordingListWithDBStorage::sharedRecordingList() {

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Storage/KTNSUbiquitousItemProgress.h"
+#include "InHouseLibrary/Storage/Local/KTNSUbiquitousItemProgress.h"
 #include "Platform/Kernel/Format.h"
 #include "SonveraShared/Model/Recording.h"
 

@@ -10,7 +10,7 @@
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 
 #include <QProcess>
 #include <QTemporaryDir>

@@ -3,7 +3,7 @@
 
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Window.h"
-#include "Sonvera/Editing/TranscriptionEditViewController.h"
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Tests/Bench/MainThreadTimes.h"
 
 #include <QKeyEvent>

@@ -1,7 +1,7 @@
 // Sends 2 GB to a server on this machine and fetches them back, and lets curl do the same. Run it in the
 // project's folder, where the server's script is found.
 
-#include "InHouseLibrary/Storage/KTNSURLDownload.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 
 #include <QElapsedTimer>
 #include <QFile>

@@ -2,18 +2,18 @@
 
 #include "InHouseLibrary/Interface/Controls/KTUIAdvancedSearchBar.h"
 #include "InHouseLibrary/Interface/Controls/KTUIButton.h"
-#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIImageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "InHouseLibrary/Interface/Controls/KTUIKeyboardKeyButton.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
-#include "InHouseLibrary/Interface/Controls/KTUISelectionSlider.h"
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISelectionSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISliderWithMarks.h"
 
-#include "InHouseLibrary/Interface/Controls/KTUISplitTrackSlider.h"
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithBadge.h"
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISplitTrackSlider.h"
 #include "InHouseLibrary/Interface/Images/KTUIChartGenerator.h"
 #include "Platform/Interface/Button.h"
 

@@ -1,7 +1,7 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"

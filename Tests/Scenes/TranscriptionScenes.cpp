@@ -3,9 +3,9 @@
 
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Sonvera/Editing/TranscriptionEditViewController.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
 
 namespace {

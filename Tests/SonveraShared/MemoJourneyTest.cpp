@@ -1,6 +1,6 @@
+#include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerZip.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/AudioFileWriter.h"
 #include "Quillar/Quillar.h"

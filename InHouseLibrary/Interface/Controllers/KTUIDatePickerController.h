@@ -1,7 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
-#include "InHouseLibrary/Interface/Controls/KTUIDismissableDatePicker.h"
+#include "InHouseLibrary/Interface/Controls/Pickers/KTUIDismissableDatePicker.h"
 
 class KTUIDatePickerController;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
-#include "InHouseLibrary/Interface/Controls/ProgressFollower.h"
+#include "InHouseLibrary/Interface/Controls/Progress/ProgressFollower.h"
 #include "Platform/Interface/Animation.h"
 
 class KTUIMessageView;

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
-#include "InHouseLibrary/Storage/KTNSURLDownload.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"

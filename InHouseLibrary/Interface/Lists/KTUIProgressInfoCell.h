@@ -1,6 +1,6 @@
 #pragma once
 
-#include "InHouseLibrary/Interface/Controls/ProgressFollower.h"
+#include "InHouseLibrary/Interface/Controls/Progress/ProgressFollower.h"
 #include "Platform/Interface/TableViewCell.h"
 #include "Platform/Kernel/MainLoop.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
-#include "InHouseLibrary/Interface/Controls/KTUIDatePicker.h"
+#include "InHouseLibrary/Interface/Controls/Pickers/KTUIDatePicker.h"
 
 /// A table whose date rows open a picker in a row of its own below them. Selecting a date row opens and
 /// closes it.

@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
-#include "InHouseLibrary/Interface/Controls/KTUISliderWithMarks.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISliderWithMarks.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Formats/NumberText.h"

@@ -1,7 +1,7 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/KTNSMetadataItem.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/PlatformProgress.h"

@@ -1,9 +1,9 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/KTNSFileManagerObservable.h"
 #include "InHouseLibrary/Storage/KTNSFileSystemWalker.h"
-#include "InHouseLibrary/Storage/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Tests/Support/FileManagerContract.h"
 
 #include <QTemporaryDir>

@@ -1,7 +1,7 @@
 #include "Sonvera/Editing/BookmarkEditingViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
-#include "InHouseLibrary/Interface/Controls/KTUIScrubbingSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUIScrubbingSlider.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/AppLifecycle.h"

@@ -10,8 +10,8 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
-#include "Sonvera/MemoDetail/TakeStarter.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+#include "Sonvera/Recording/TakeStarter.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QLabel>

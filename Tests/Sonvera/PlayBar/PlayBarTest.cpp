@@ -2,9 +2,9 @@
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
-#include "Sonvera/Navigation/LevelMeters.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
+#include "Sonvera/Recording/LevelMeters.h"
 
 namespace {
 

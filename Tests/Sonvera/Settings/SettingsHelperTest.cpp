@@ -3,7 +3,7 @@
 
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
-#include "InHouseLibrary/Storage/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"

@@ -4,7 +4,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Sonvera/Editing/TranscriptionEditViewController.h"
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/InterfaceTest.h"

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Interface/Controls/KTUISplitTrackSlider.h"
+#include "InHouseLibrary/Interface/Controls/Sliders/KTUISplitTrackSlider.h"
 
 #include "Tests/Support/InterfaceTest.h"
 

@@ -1,11 +1,11 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Controls/KTUIButton.h"
-#include "InHouseLibrary/Interface/Controls/KTUICircularProgressView.h"
-#include "InHouseLibrary/Interface/Controls/KTUIDatePicker.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUIToolbarWithOverlay.h"
 #include "InHouseLibrary/Interface/Controls/KTUITripleView.h"
+#include "InHouseLibrary/Interface/Controls/Pickers/KTUIDatePicker.h"
+#include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Interface/TextScale.h"
 
 #include "Tests/Support/InterfaceTest.h"

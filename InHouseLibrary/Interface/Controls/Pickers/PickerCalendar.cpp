@@ -1,0 +1,100 @@
+#include "InHouseLibrary/Interface/Controls/Pickers/PickerCalendar.h"
+
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Icon.h"
+#include "Platform/Interface/TextScale.h"
+#include "Platform/Interface/Theme.h"
+
+#include <QEvent>
+#include <QHeaderView>
+#include <QTableView>
+#include <QTextCharFormat>
+#include <QToolButton>
+
+using Theme::Color;
+
+namespace {
+constexpr double MostTextSize = 17, MostDaySize = 24;
+constexpr int Height = 276, Rows = 8, DaySize = 32;
+
+/// How much more room each day has for enlarged texts.
+double extraSize() {
+    return 8 * std::max(0.0, Theme::textScale() - 1);
+}
+} // namespace
+
+PickerCalendar::PickerCalendar() {
+    setVerticalHeaderFormat(NoVerticalHeader);
+    setHorizontalHeaderFormat(ShortDayNames);
+    setFirstDayOfWeek(locale().firstDayOfWeek());
+    dress();
+}
+
+void PickerCalendar::dress() {
+    setFixedHeight(Height + int(Rows * extraSize()));
+    // Seven names of days stand side by side even on a phone.
+    setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
+    // The bar would have the colours of what is selected, and the days a square behind the chosen one.
+    if (auto *bar = findChild<QWidget *>(QStringLiteral("qt_calendar_navigationbar"))) {
+        bar->setBackgroundRole(QPalette::Base);
+        QPalette palette = bar->palette();
+        palette.setColor(QPalette::HighlightedText, Theme::color(Color::Label));
+        bar->setPalette(palette);
+    }
+    if (auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"))) {
+        // Else it follows the font, and the week is wider than a phone.
+        days->horizontalHeader()->setMinimumSectionSize(1);
+        QPalette palette = days->palette();
+        palette.setColor(QPalette::Highlight, Qt::transparent);
+        days->setPalette(palette);
+    }
+    // The month's arrow would look like a comma behind it.
+    if (auto *month = findChild<QToolButton *>(QStringLiteral("qt_calendar_monthbutton")))
+        month->setStyleSheet(QStringLiteral("QToolButton { color: %1; border: none; padding: 0 6px }"
+                                            "QToolButton::menu-indicator { image: none }")
+                                 .arg(Theme::color(Color::Label).name()));
+    QTextCharFormat day;
+    day.setForeground(Theme::color(Color::SecondaryLabel));
+    day.setBackground(Theme::color(Color::Background));
+    setHeaderTextFormat(day);
+    for (int weekday = Qt::Monday; weekday <= Qt::Sunday; ++weekday)
+        setWeekdayTextFormat(Qt::DayOfWeek(weekday), day);
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    const std::pair<const char *, bool> arrows[] = {
+        {"qt_calendar_prevmonth", !isMirrored}, {"qt_calendar_nextmonth", isMirrored}};
+    for (const auto &[name, isLeft] : arrows) {
+        if (auto *button = findChild<QToolButton *>(QString::fromLatin1(name)))
+            button->setIcon(
+                Icon::icon(isLeft ? QStringLiteral("chevron-left") : QStringLiteral("chevron-right")));
+    }
+}
+
+void PickerCalendar::changeEvent(QEvent *event) {
+    QCalendarWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        dress();
+}
+
+void PickerCalendar::paintCell(QPainter *painter, const QRect &rect, QDate date) const {
+    const bool isChosen = date == selectedDate();
+    const bool isPossible = date >= minimumDate() && date <= maximumDate() && date.month() == monthShown();
+    const double size = DaySize + extraSize();
+    QRectF ground({}, QSizeF(size, size));
+    ground.moveCenter(QRectF(rect).center());
+    const auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"));
+    if (isChosen && days->hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
+        // The ring has no room around the day.
+        ground.adjust(4, 4, -4, -4);
+        drawFocusRing(*painter, ground, ground.width() / 2);
+    }
+    if (isChosen)
+        fillRounded(*painter, ground, ground.width() / 2, Theme::color(Color::Accent));
+    const Color color = isChosen                       ? Color::OnAccent
+                        : !isPossible                  ? Color::TertiaryLabel
+                        : date == QDate::currentDate() ? Color::Accent
+                                                       : Color::Label;
+    drawText(*painter, rect, locale().toString(date.day()),
+        Theme::font(
+            std::min(15.0, MostDaySize / Theme::textScale()), isChosen ? QFont::DemiBold : QFont::Normal),
+        Theme::color(color), Qt::AlignCenter);
+}

@@ -1,0 +1,54 @@
+#include "InHouseLibrary/Interface/Controls/Pickers/PickerField.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/Drawing.h"
+
+#include <QBoxLayout>
+#include <QEvent>
+#include <QLineEdit>
+
+PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
+    : m_box(box) {
+    const bool isVertical = orientation == Qt::Vertical;
+    box->setButtonSymbols(QAbstractSpinBox::NoButtons);
+    box->setFrame(false);
+    box->setAlignment(Qt::AlignCenter);
+    box->setFont(Theme::font(isVertical ? 24 : 17));
+    box->setFixedHeight(Theme::ButtonHeight);
+    box->setMinimumWidth(box->fontMetrics().horizontalAdvance(isVertical ? "000" : "00:00 PM") + 16);
+    box->installEventFilter(this);
+    // The ground is painted here.
+    QPalette palette = box->palette();
+    palette.setColor(QPalette::Base, Qt::transparent);
+    box->setPalette(palette);
+
+    const auto step = [this](const char *icon, const QString &name, int steps) {
+        auto *button = Button::withIcon(icon, name + ": " + m_box->accessibleName());
+        button->setFocusPolicy(Qt::NoFocus); // The arrow keys do the same.
+        button->addHandler(Control::PrimaryAction, [this, steps] { m_box->stepBy(steps); });
+        return button;
+    };
+    auto *more = step(isVertical ? "chevron-up" : "plus", localizedText(QStringLiteral("PickerMore")), 1);
+    auto *less = step(isVertical ? "chevron-down" : "minus", localizedText(QStringLiteral("PickerLess")), -1);
+    auto *layout = new QBoxLayout(isVertical ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight, this);
+    layout->setContentsMargins(4, 4, 4, 4);
+    layout->setSpacing(4);
+    layout->addWidget(isVertical ? more : less, 0, Qt::AlignCenter);
+    layout->addWidget(box);
+    layout->addWidget(isVertical ? less : more, 0, Qt::AlignCenter);
+}
+
+void PickerField::paintEvent(QPaintEvent *) {
+    QPainter painter(this);
+    const QRectF ground = m_box->geometry();
+    fillRounded(painter, ground, Theme::ButtonRadius, Theme::color(Theme::Color::Fill));
+    if (m_box->hasFocus())
+        drawFocusRing(painter, ground, Theme::ButtonRadius);
+}
+
+bool PickerField::eventFilter(QObject *watched, QEvent *event) {
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        update();
+    return QWidget::eventFilter(watched, event);
+}

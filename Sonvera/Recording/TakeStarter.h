@@ -1,0 +1,73 @@
+#pragma once
+
+#include "Sonvera/Recording/InputMeter.h"
+
+/// Begins takes into the coordinator's memo in the way that the user has set: at once, when it gets loud, or
+/// after a while. Main thread only.
+///
+/// A take that sound has started pauses when it gets quiet, and goes on with the next sound.
+class TakeStarter : public Object {
+public:
+    /// As the settings store them.
+    enum Mode { AtOnce = 0, BySound = 1, ByTimer = 2 };
+    enum class State {
+        Off,
+        WaitsForSound,
+        CountsDown,
+        /// The signal is heard, or the memo is still being made ready.
+        Starting,
+        Recording,
+    };
+    // Observable. The second one is told while it counts down.
+    static const QString stateKey, secondsLeftKey;
+
+    void init(const RecordingAudioManager::Pointer &coordinator);
+
+    State state() const { return m_state; }
+    static Mode mode();
+    /// For all later recordings. A take that is waited for isn't any more.
+    void setMode(Mode mode);
+
+    /// The coordinator is in recording mode, and stands where the take belongs.
+    void start();
+    /// Pauses the take, or no longer waits for it.
+    void stop();
+    /// Hears why sound can't be waited for.
+    void setFailed(std::function<void(const Error &)> call) { m_failed = std::move(call); }
+    /// To be called when the coordinator reports an error.
+    void coordinatorDidFail();
+
+    /// Until the take begins.
+    double secondsLeft() const;
+    /// From where on it's loud, on the meters' scale.
+    static double soundLevel();
+    /// Of the take, or of what is waited for; otherwise silence.
+    QList<LevelMeters::Level> levels();
+
+private:
+    void setState(State state);
+    void coordinatorDidChange();
+    void waitForSound();
+    void countDown();
+    /// Until it gets quiet.
+    void listen();
+    void signal();
+    bool isAtEnd() const;
+    void keepPlace();
+    void beginTake();
+    void takeDidBegin();
+    bool isLoud();
+
+    RecordingAudioManager::Pointer m_coordinator;
+    std::shared_ptr<InputMeter> m_meter;
+    std::vector<Observation> m_observations;
+    std::function<void(const Error &)> m_failed;
+    State m_state = State::Off;
+    /// Of the main loop's clock.
+    double m_startTime = 0, m_lastSound = 0;
+    /// Where the take belongs; none for the memo's end.
+    std::optional<double> m_place;
+    /// Whether silence has ended a take, so that the next sound is another one.
+    bool m_hasPaused = false;
+    Timer m_timer;
+};

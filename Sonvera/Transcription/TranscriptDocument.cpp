@@ -1,0 +1,98 @@
+#include "Sonvera/Transcription/TranscriptDocument.h"
+
+#include <QSet>
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+
+#include <utility>
+
+namespace {
+constexpr int SegmentProperty = QTextFormat::UserProperty + 1;
+/// Of a line end where the transcript has a blank: the segment that begins there. One that the user adds may
+/// take it over, and comes second.
+constexpr int BreakProperty = QTextFormat::UserProperty + 2;
+
+constexpr qsizetype ShortParagraph = 200, LongParagraph = 600, LongestParagraph = 2000;
+/// In seconds. Whoever pauses for so long begins something new.
+constexpr double LongPause = 2;
+constexpr int LineHeight = 26, ParagraphSpacing = 12;
+
+bool endsSentence(QStringView text) {
+    while (!text.isEmpty() && QStringView(u"\"'”’»)]").contains(text.back()))
+        text.chop(1);
+    return !text.isEmpty() && QStringView(u".!?…。！？").contains(text.back());
+}
+
+QTextBlockFormat paragraphFormat() {
+    QTextBlockFormat format;
+    format.setLineHeight(LineHeight, QTextBlockFormat::MinimumHeight);
+    format.setBottomMargin(ParagraphSpacing);
+    return format;
+}
+} // namespace
+
+void appendTranscription(
+    QTextDocument &document, const SVTranscription &transcription, qsizetype firstSegment) {
+    const SegmentedText joined = SVTranscription::attributedStringForTranscription(transcription);
+    const QStringView text(joined.text);
+    document.setUndoRedoEnabled(false);
+    QTextCursor cursor(&document);
+    cursor.movePosition(QTextCursor::End);
+    cursor.beginEditBlock();
+    if (document.isEmpty())
+        cursor.setBlockFormat(paragraphFormat());
+    qsizetype length = cursor.positionInBlock();
+    const auto segments = transcription.segments();
+    double spokenUntil = 0;
+    for (const SegmentedText::Run &run : joined.runs) {
+        const SVTranscriptionSegment &segment = segments[run.segment];
+        const double pause =
+            segment.timestamp - std::exchange(spokenUntil, segment.timestamp + segment.duration);
+        if (run.segment < firstSegment)
+            continue;
+        QStringView words = text.sliced(run.start, run.length);
+        QTextCharFormat format;
+        format.setProperty(SegmentProperty, int(run.segment));
+        const bool isParagraphOver = length >= LongestParagraph ||
+                                     (length >= ShortParagraph && pause >= LongPause) ||
+                                     (length >= LongParagraph && endsSentence(text.first(run.start)));
+        if (words.front() == u' ' && isParagraphOver) {
+            QTextCharFormat lineEnd = format;
+            lineEnd.setProperty(BreakProperty, int(run.segment));
+            cursor.insertBlock(paragraphFormat(), lineEnd);
+            words = words.sliced(1);
+            length = 0;
+        }
+        cursor.insertText(words.toString(), format);
+        length += words.size();
+        if (const qsizetype lineEnd = words.lastIndexOf(u'\n'); lineEnd >= 0)
+            length = words.size() - (lineEnd + 1);
+    }
+    cursor.endEditBlock();
+    document.setUndoRedoEnabled(true);
+    document.setModified(false);
+}
+
+SegmentedText textOfTranscription(const QTextDocument &document) {
+    SegmentedText edited;
+    const auto add = [&edited](const QString &text, const QTextCharFormat &format) {
+        if (format.hasProperty(SegmentProperty))
+            edited.runs.append({edited.text.size(), text.size(), format.intProperty(SegmentProperty)});
+        edited.text += text;
+    };
+    QSet<int> breaks;
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        if (block.blockNumber() > 0) {
+            const QTextCharFormat format = block.charFormat();
+            const int segment = format.intProperty(BreakProperty);
+            const bool isOurs = format.hasProperty(BreakProperty) && !breaks.contains(segment);
+            if (isOurs)
+                breaks.insert(segment);
+            add(isOurs ? u" "_qs : u"\n"_qs, format);
+        }
+        for (auto it = block.begin(); !it.atEnd(); ++it)
+            add(it.fragment().text().replace(QChar::LineSeparator, u'\n'), it.fragment().charFormat());
+    }
+    return edited;
+}

@@ -1,0 +1,295 @@
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Controls/Sharing/KTUIActivity.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Theme.h"
+#include "Platform/Interface/Window.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Transcription/TranscriptDocument.h"
+
+#include <QLayout>
+#include <QTextFrame>
+
+using Editor = TranscriptionEditViewController;
+
+void registerTranscriptionEditor() {
+    ClassRegistry::shared().add(
+        "TranscriptionEditViewController", [] { return make<Editor>(); }, KTUIControllerPurpose);
+}
+
+void Editor::init(const SVTranscription &transcription) {
+    setTitle(localizedText("Property-Transcription"));
+    setPreferredContentSize({640, 640});
+    m_deleteItem =
+        BarButtonItem::withIcon("trash", localizedText("DeleteButtonTitle"), [this] { deleteAction(); });
+    m_shareItem = BarButtonItem::withIcon("share", localizedText("Send"), [this] { shareAction(); });
+    for (const auto &item : {m_deleteItem, m_shareItem})
+        item->setShowsTitle(false);
+    m_transcribeItem =
+        make<BarButtonItem>(localizedText("Button-Transcribe"), [this] { transcribeAction(); });
+    m_stopItem =
+        make<BarButtonItem>(localizedText("Button-CancelTranscription"), [this] { transcribeAction(); });
+    setRightBarButtonItems(
+        BarButtonItems{make<BarButtonItem>(
+            localizedText("DoneButtonTitle"), [this] { doneAction(); }, BarButtonItem::Style::Done)},
+        0);
+    setIntialTranscription(transcription);
+}
+
+void Editor::KT_awakeWithContext(const QVariant &context) {
+    if (context.metaType() == QMetaType::fromType<SVTranscription>())
+        setIntialTranscription(context.value<SVTranscription>());
+}
+
+QWidget *Editor::loadView() {
+    constexpr int height = 2;
+    QWidget *view = TextEditViewController::loadView();
+    m_progressView = new ProgressBar(view);
+    m_progressView->setFixedHeight(height);
+    m_progressView->setAccessibleName(localizedText("Button-Transcribe"));
+    m_progressView->hide();
+    view->layout()->addWidget(m_progressView);
+    return view;
+}
+
+void Editor::viewDidLoad() {
+    TextEditViewController::viewDidLoad();
+    textView()->setAccessibleName(title());
+    textView()->setPlaceholderText(localizedText("Transcript-Empty"));
+    show(std::exchange(m_latestTranscription, {}));
+    updateViewForState();
+}
+
+void Editor::viewWillAppear(bool animated) {
+    TextEditViewController::viewWillAppear(animated);
+    const auto around = navigationController();
+    if (!around || std::exchange(m_isPresentationSetUp, true))
+        return;
+    const std::weak_ptr weak = sharedFrom(this);
+    around->presentation()->setShouldEnd([weak] {
+        const auto self = weak.lock();
+        return !self || !self->m_isDirty;
+    });
+    around->presentation()->addEndHandler([weak](Presentation::End how) {
+        const auto self = weak.lock();
+        if (self && self->m_isDirty && how == Presentation::End::WindowClosed)
+            self->doneAction();
+    });
+}
+
+// The text
+
+void Editor::show(const SVTranscription &transcription) {
+    const auto former = std::exchange(m_latestTranscription, transcription).segments();
+    if (!isViewLoaded())
+        return;
+    const auto segments = transcription.segments();
+    auto *shown = textView()->document();
+    // While it's being made, the text only grows, and whoever reads it stays where they are.
+    if (!former.isEmpty() && !shown->isModified() && former.size() <= segments.size() &&
+        std::equal(former.begin(), former.end(), segments.begin())) {
+        if (former.size() < segments.size())
+            appendTranscription(*shown, transcription, former.size());
+        return;
+    }
+    // One that nobody sees yet is filled much sooner. It belongs to whom the former one does, who deletes
+    // that.
+    auto *document = new QTextDocument(shown->parent());
+    document->setDefaultFont(textView()->font());
+    document->setDocumentMargin(Theme::OuterMargin);
+    if (const auto *window = Window::keyWindow(); window && window->width() >= Theme::CompactWidth) {
+        constexpr int margin = 28;
+        QTextFrameFormat frame = document->rootFrame()->frameFormat();
+        frame.setLeftMargin(margin);
+        frame.setRightMargin(margin);
+        document->rootFrame()->setFrameFormat(frame);
+    }
+    appendTranscription(*document, transcription);
+    textView()->setDocument(document);
+    updateViewForState();
+}
+
+void Editor::setIntialTranscription(const SVTranscription &transcription) {
+    m_intialTranscription = transcription;
+    show(transcription);
+    setDirty(false);
+}
+
+SVTranscription Editor::transcription() const {
+    if (!textView() || !textView()->document()->isModified())
+        return m_latestTranscription;
+    return SVTranscription::transcriptionForAttributedString(
+        textOfTranscription(*textView()->document()), m_latestTranscription);
+}
+
+void Editor::setTranscription(const SVTranscription &transcription) {
+    show(transcription);
+    setDirty(true);
+}
+
+void Editor::textViewDidChange(TextView *) {
+    const auto *document = textView()->document();
+    // The screen's own changes can't be undone.
+    if (!document->isModified() || !document->isUndoRedoEnabled())
+        return;
+    beginChanging();
+    updateViewForState();
+}
+
+void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString &transcript) {
+    const SVTranscription pasted = SVTranscription::transcriptionForVTTString(transcript);
+    if (pasted.isEmpty())
+        return;
+    replaceText(location, length, {});
+    beginChanging();
+    setTranscription(transcription().transcriptionByMergingTranscription(pasted));
+}
+
+// The state
+
+void Editor::setDirty(bool isDirty) {
+    if (std::exchange(m_isDirty, isDirty) != isDirty)
+        updateViewForState();
+}
+
+void Editor::beginChanging() {
+    if (m_isDirty)
+        return;
+    setDirty(true);
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionEditControllerDidStartModifyingTranscription(this);
+}
+
+void Editor::updateViewForState() {
+    if (!isViewLoaded())
+        return;
+    // Loading takes a moment, and can't be stopped.
+    const bool isTranscribing = isWaiting() && m_transcriptionProgress->isCancelable();
+    const bool hasText = !textView()->document()->isEmpty();
+    const auto space = [] { return BarButtonItem::flexibleSpace(); };
+    m_deleteItem->setEnabled(hasText && !m_isDirty && !isWaiting());
+    m_transcribeItem->setEnabled(!isWaiting());
+    m_shareItem->setEnabled(hasText && !isWaiting());
+    if (navigationItem()->toolbarItems().contains(m_stopItem) != isTranscribing ||
+        navigationItem()->toolbarItems().isEmpty())
+        navigationItem()->setToolbarItems(
+            isTranscribing ? BarButtonItems{space(), m_stopItem, space()}
+                           : BarButtonItems{m_deleteItem, space(), m_transcribeItem, space(), m_shareItem});
+    const bool canCancel = m_isDirty && !m_transcriptionProgress;
+    if (navigationItem()->leftItems().isEmpty() == canCancel)
+        setLeftBarButtonItems(canCancel ? BarButtonItems{make<BarButtonItem>(
+                                              localizedText("CancelButtonTitle"), [this] { cancelAction(); })}
+                                        : BarButtonItems(),
+            0);
+    if (textView()->isReadOnly() != isWaiting())
+        textView()->setReadOnly(isWaiting());
+    m_progressView->setVisible(isTranscribing);
+    updateProgressView();
+}
+
+void Editor::updateProgressView() {
+    if (m_progressView && m_transcriptionProgress)
+        m_progressView->setProgress(m_transcriptionProgress->currentProgressPercentage());
+}
+
+void Editor::setTranscriptionProgress(const KTNSProgress::Pointer &progress) {
+    if (progress == m_transcriptionProgress)
+        return;
+    if (m_transcriptionProgress)
+        m_transcriptionProgress->removeProgressListeningDelegate(sharedFrom(this));
+    m_transcriptionProgress = progress;
+    updateViewForState();
+    if (progress)
+        progress->addProgressListeningDelegate(sharedFrom(this));
+}
+
+void Editor::progressDidFinish(const KTNSProgress::Pointer &progress) {
+    MainLoop::shared().post([self = sharedFrom(this), progress] {
+        if (self->m_transcriptionProgress == progress)
+            self->setTranscriptionProgress(nullptr);
+    });
+}
+
+void Editor::progressDidIncreaseBy(const KTNSProgress::Pointer &, float) {
+    MainLoop::shared().post([self = sharedFrom(this)] { self->updateProgressView(); });
+}
+
+void Editor::progressDidUpdateMaxProgress(const KTNSProgress::Pointer &, float) {
+    MainLoop::shared().post([self = sharedFrom(this)] { self->updateProgressView(); });
+}
+
+// Buttons
+
+void Editor::doneAction() {
+    const auto delegate = m_delegate.lock();
+    if (!delegate)
+        return;
+    if (!std::exchange(m_isDirty, false))
+        return delegate->transcriptionEditControllerDidCancel(this);
+    const SVTranscription edited = transcription();
+    delegate->transcriptionEditControllerDidFinish(this, edited.isEmpty() ? SVTranscription() : edited);
+}
+
+void Editor::cancelAction() {
+    m_isDirty = false;
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionEditControllerDidCancel(this);
+}
+
+void Editor::transcribeAction() {
+    const auto delegate = m_delegate.lock();
+    if (!delegate)
+        return;
+    if (isWaiting())
+        delegate->transcriptionEditControllerDidRequestCancelTranscription(this);
+    else
+        delegate->transcriptionEditControllerDidRequestTranscription(this);
+}
+
+void Editor::deleteAction() {
+    if (m_isDirty || textView()->document()->isEmpty())
+        return;
+    beginChanging();
+    setTranscription({});
+}
+
+void Editor::shareAction() {
+    const auto sheet = KTUIAlertControllerManager::alertControllerWithTitle(
+        {}, {}, KTUIAlertControllerManager::Style::ActionSheet);
+    const auto self = sharedFrom(this);
+    sheet->addActionWithTitle(localizedText("Button-SendTxt"), AlertAction::Style::Default,
+        [self](const auto &) { self->share(Format::Text); });
+    sheet->addActionWithTitle(localizedText("Button-SendVTT"), AlertAction::Style::Default,
+        [self](const auto &) { self->share(Format::WebVTT); });
+    sheet->addCancelActionWithTitle();
+    sheet->presentFromViewController(self, m_shareItem);
+}
+
+void Editor::share(Format format) {
+    const bool hasTimes = format == Format::WebVTT;
+    const QString content = hasTimes ? transcription().VTTString() : text();
+    const QString name = m_baseFileName + (hasTimes ? ".vtt" : ".txt");
+    DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), content, name] {
+        const Url file = KT_sharedTemporaryFileURLWithName(name);
+        const std::shared_ptr<void> kept(nullptr,
+            [file](void *) { DispatchQueue::global()->async([file] { KT_removeTemporaryFileURL(file); }); });
+        Error error;
+        FileManager::defaultManager().writeFile(content.toUtf8(), file.path(), &error);
+        MainLoop::shared().post([weak, content, file, kept, error] {
+            const auto self = weak.lock();
+            if (!self || !self->isViewInWindow())
+                return;
+            if (error)
+                KTUIAlertControllerManager::infoAlertControllerWithTitle(
+                    localizedText("Alert-Title-TranscriptNotSent"), error.localizedDescription())
+                    ->presentFromViewController(self);
+            else if (QWidget *button = self->m_shareItem->view())
+                KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept);
+        });
+    });
+}

@@ -1,0 +1,569 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/ForeignTags.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QScopeGuard>
+
+namespace {
+
+using namespace SourceDescription;
+
+const QString &boostKey = AudioFileConverterSourceDescriptionVolume;
+
+bool changesRate(const RecordingMergeOptions &options) {
+    return options.playbackRate != 0 && options.playbackRate != 1;
+}
+
+bool hasBoost(const QVariantList &descriptions) {
+    return std::any_of(descriptions.begin(), descriptions.end(),
+        [](const QVariant &description) { return description.toMap().value(boostKey).toDouble() > 0; });
+}
+
+AudioFileSettings settingsFor(const RecordingMergeOptions &options) {
+    const QString format = options.format.toLower();
+    AudioFileSettings settings;
+    settings.type = format == u"wav"   ? AudioFileSettings::Type::Wav
+                    : format == u"mp3" ? AudioFileSettings::Type::Mp3
+                                       : AudioFileSettings::Type::M4a;
+    settings.format.sampleRate = int(options.sampleRate);
+    return settings;
+}
+
+/// Damaged copies are repaired first.
+std::optional<KTAVComposition> compositionOf(const QVariantList &copies, bool canBePartial, Error *error) {
+    const auto read = [&] {
+        *error = {};
+        return AudioFileConverter::compositionFromSourceFileDescription(copies, canBePartial, error);
+    };
+    const auto composition = read();
+    if (!*error)
+        return composition;
+    bool isRepaired = false;
+    for (const Url &url : AudioFileConverter::problematicFilesMergingFiles(copies))
+        isRepaired |= RecordingFile::recordingFileWithURL(url)->repairFileAndReturnError();
+    return isRepaired ? read() : composition;
+}
+
+/// The sources of copies of which something is missing, as the error tells; all of them where it doesn't.
+QSet<Url> incompleteSources(const QVariantList &copies, const Error &error) {
+    const QVariantList named = error.userInfo().value(AudioFileConverterUnreadableURLsKey).toList();
+    QSet<Url> sources;
+    for (const QVariant &copy : copies)
+        if (error && (named.isEmpty() || named.contains(QVariant::fromValue(url(copy)))))
+            sources.insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+    return sources;
+}
+
+/// What of the copies the files really have. Adds the sources that have less than they should.
+QVariantList existingPart(const QVariantList &copies, QSet<Url> *incomplete) {
+    constexpr double tolerance = 0.1;
+    QHash<Url, double> fileLengths;
+    QVariantList existing;
+    for (QVariant copy : copies) {
+        auto fileLength = fileLengths.constFind(url(copy));
+        if (fileLength == fileLengths.cend()) {
+            const auto file = AudioFileReader::open(url(copy).path());
+            fileLength =
+                fileLengths.insert(url(copy), file ? double(file->length()) / file->format().sampleRate : 0);
+        }
+        const double there = std::max(*fileLength - from(copy), 0.0);
+        if (length(copy) > there + tolerance)
+            incomplete->insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+        if (there == 0)
+            continue;
+        setLength(copy, length(copy) > 0 ? std::min(length(copy), there) : there);
+        existing.append(copy);
+    }
+    return existing;
+}
+
+/// Whether others have put other sound into one of the files since it was copied.
+bool hasOtherSound(const QList<FileRemoval> &files, const QVariantList &copies) {
+    QSet<Url> known;
+    return std::any_of(copies.begin(), copies.end(), [&](const QVariant &copy) {
+        const QVariantMap map = copy.toMap();
+        const Url source = map.value(Recording::descriptionSourceKey).value<Url>();
+        if (known.contains(source))
+            return false;
+        known.insert(source);
+        const QByteArray state = stateOfFile(source);
+        return !state.isEmpty() && state != map.value(Recording::descriptionSourceStateKey) &&
+               std::any_of(files.begin(), files.end(),
+                   [&](const FileRemoval &file) { return file.path == source.path(); }) &&
+               !AudioFileConverter::audioContentsEqualAtURL(url(copy), source);
+    });
+}
+
+using Completion = AudioFileConverter::Completion;
+
+/// Waits for an export, whose progress becomes a part of the other one.
+bool waitFor(const std::function<KTNSProgress::Pointer(const Completion &)> &start, KTNSProgress &progress,
+    Error *error) {
+    struct Result {
+        Semaphore ended;
+        bool isWritten = false;
+        Error error;
+    };
+    const auto result = std::make_shared<Result>();
+    progress.addSubprogress(start([result](bool isWritten, const Error &reason) {
+        result->isWritten = isWritten;
+        result->error = reason;
+        result->ended.signal();
+    }));
+    result->ended.wait();
+    *error = result->error;
+    return result->isWritten;
+}
+
+/// Makes the new file. With a part of the sound missing, it succeeds where that's allowed, and adds the
+/// sources concerned.
+bool render(const QVariantList &copies, bool isWholeFile, const RecordingMergeOptions &options,
+    const Url &destination, KTNSProgress &progress, QSet<Url> *incomplete, Error *error) {
+    Error problem;
+    const auto note = [&](bool isDone) {
+        if (isDone)
+            incomplete->unite(incompleteSources(copies, problem));
+        return isDone || fail(error, problem);
+    };
+    // This way changes nothing but the speed.
+    if (isWholeFile && changesRate(options) && !options.pitchCorrectionEnabled && options.sampleRate == 0 &&
+        !hasBoost(copies))
+        return note(waitFor(
+            [&](const Completion &completion) {
+                return AudioFileConverter::convertURL(
+                    url(copies[0]), destination, options.playbackRate, completion);
+            },
+            progress, &problem));
+    const bool canBePartial = options.canConvertPartially;
+    const auto composition = compositionOf(copies, canBePartial, &problem);
+    if (!note(bool(composition)))
+        return false;
+    const AudioFileSettings settings = settingsFor(options);
+    if (!changesRate(options))
+        return note(waitFor(
+            [&](const Completion &completion) {
+                return AudioFileConverter::consolidateComposition(
+                    *composition, destination, settings, canBePartial, completion);
+            },
+            progress, &problem));
+    problem = {};
+    const auto asset = composition->createCompositionForPlayback(false, canBePartial, &problem);
+    if (!note(bool(asset)))
+        return false;
+    const AudioAsset changed =
+        AudioFileConverter::assetChangingAsset(*asset, options.playbackRate, options.pitchCorrectionEnabled);
+    return note(waitFor(
+        [&](const Completion &completion) {
+            return AudioFileConverter::convertAsset(changed, destination, settings, completion);
+        },
+        progress, &problem));
+}
+
+/// Removes what the merge made for itself.
+class WorkFiles {
+public:
+    ~WorkFiles() {
+        for (const QVariant &copy : copies)
+            Recording::removeTemporaryCopy(url(copy));
+        if (!folder.isNull())
+            FileManager::defaultManager().removeItem(folder);
+    }
+    QVariantList copies;
+    QString folder;
+};
+
+} // namespace
+
+KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
+    const QVariantList &descriptions, const RecordingMergeOptions &options) {
+    if (m_isMerging.exchange(true))
+        return nullptr;
+    if (convertionProgress()) {
+        m_isMerging = false;
+        return nullptr;
+    }
+    const auto progress = KTNSProgress::progress();
+    progress->setName(::format(localizedText(QStringLiteral("ConvertingMemo")), title()));
+    progress->setCancelable(true);
+    // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
+    const auto work = progress->addSyncSubprogress();
+    setConvertionProgress(progress);
+    fileOperationQueue()->async([self = sharedFrom(this), descriptions, options, progress, work] {
+        memosLogger()->info("Merging %ld descriptions (%@)", qint64(descriptions.size()), self->uid());
+        Error error;
+        const bool isMerged = self->merge(descriptions, options, progress, &error);
+        self->m_isMerging = false;
+        if (isMerged) {
+            memosLogger()->info("Success merging descriptions (%@)", self->uid());
+            work->setProgressFinishedWithError();
+        } else {
+            memosLogger()->error(
+                "Error while merging descriptions (%@): %@", self->uid(), error.localizedDescription());
+            progress->setError(error);
+            work->setProgressFailedWithError(error);
+            if (!progress->isCanceled() && !error.isCancelled())
+                self->showMergeFailure(descriptions, options, error);
+            const auto list = self->recordingList();
+            // Whose file has gone, goes, too.
+            if (list && error.isNoSuchFile() && !self->audioFileStillExists())
+                list->updateAndAddRecordingsForReferenceLocations();
+            // A new memo that was to get the sound has nothing else. Where the disk is too full to delete
+            // its row, the next start does that.
+            if (!options.recordingOwnsFiles && list && !self->isDeleted() && self->fileName().isEmpty()) {
+                list->removeRecording(self);
+                self->deleteFromDatabase();
+            }
+        }
+        progress->progressFinished();
+    });
+    return progress;
+}
+
+void Recording::showMergeFailure(
+    const QVariantList &descriptions, RecordingMergeOptions options, const Error &error) {
+    ModelAlert alert = ModelAlert::notConverted(title(), error.localizedDescription());
+    // Only where leaving something out helps.
+    const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
+                              error.userInfo().contains(AudioFileConverterUnreadableURLsKey);
+    const bool hasGone = error.isNoSuchFile() && !audioFileStillExists();
+    if (!options.canConvertPartially && isUnreadable && !hasGone &&
+        !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
+        options.canConvertPartially = true;
+        alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),
+            [self = sharedFrom(this), descriptions, options] {
+                if (options.recordingOwnsFiles) {
+                    self->mergeRecordingDescriptions(descriptions, options);
+                    return;
+                }
+                // It has gone from the list.
+                const auto list = self->recordingList();
+                const auto next = list ? list->addRecordingMergingRecordingDescriptions(
+                                             descriptions, options, self->title())
+                                       : nullptr;
+                if (next)
+                    next->setTags(self->tags());
+            }});
+    }
+    alert.present();
+}
+
+bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &options,
+    const KTNSProgress::Pointer &progress, Error *error) {
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
+    if (!hold)
+        return false;
+    // Others may have renamed the files since the last scan.
+    const Url formerPlace = currentURL();
+    followRename();
+    for (QVariant &description : descriptions) {
+        if (url(description) && url(description) == formerPlace)
+            setUrl(description, currentURL());
+        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
+            memo->followRenameIfFree();
+    }
+    WorkFiles files;
+    QSet<Url> incomplete;
+    if (!findUnreadableExtras(descriptions, options.recordingOwnsFiles, &incomplete, error) &&
+        !options.canConvertPartially)
+        return false;
+    Error copying;
+    const auto copies = effectiveRecordingDescriptionsForDescriptions(descriptions,
+        options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
+    if (!copies)
+        return fail(error, copying);
+    files.copies = *copies;
+    const ReservedFileName name = reserveUniqueFileName(options.format, title());
+    const Url destination = localReferenceURL().appendingPathComponent(*name);
+    QVariantList replaced;
+    // Else a scan would take them for new memos just before they go.
+    if (options.recordingOwnsFiles)
+        for (const FileRemoval &own : ownFiles())
+            replaced.append(QVariant::fromValue(Url::fromFilePath(own.path, false)));
+    progress->setUserInfo({{conversionSourceDescriptionsKey, descriptions},
+        {conversionDestinationURLKey, QVariant::fromValue(destination)},
+        {conversionReplacedURLsKey, replaced}});
+    identityDidChange();
+    // Should the program be killed, a new memo without its sound goes, whatever the user has given it.
+    const auto database = options.recordingOwnsFiles ? nullptr : this->database();
+    if (database && !commitRow({{destination.path(), uid()}}, error))
+        return false;
+    const auto forget = qScopeGuard([&] {
+        if (database)
+            database->forgetRemoval(destination.path());
+    });
+
+    files.folder = FileManager::defaultManager().createTemporaryFolder(destination.path(), error);
+    if (files.folder.isNull())
+        return false;
+    const Url rendered = Url::fromFilePath(files.folder, true).appendingPathComponent(*name);
+    const bool isWholeMemo =
+        descriptions.size() == 1 && from(descriptions[0]) <= 0 && length(descriptions[0]) == 0;
+    const bool isWholeFile = copies->size() == 1 && from(copies->first()) <= 0 && isWholeMemo;
+    for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
+        incomplete.insert(source.value<Url>());
+    if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
+        return false;
+
+    QSet<Url> shortened;
+    const QVariantList existing = existingPart(*copies, &shortened);
+    if (!shortened.isEmpty() && !options.canConvertPartially) {
+        QVariantList urls;
+        for (const Url &source : std::as_const(shortened))
+            urls.append(QVariant::fromValue(source));
+        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, urls[0].value<Url>().path())
+                               .withUserInfo(AudioFileConverterUnreadableURLsKey, urls));
+    }
+    incomplete.unite(shortened);
+    // Where something was left out, what follows plays earlier.
+    const QVariantList &played = incomplete.isEmpty() ? descriptions : existing;
+    NewFile file{rendered, destination};
+    if (options.recordingOwnsFiles) {
+        const bool namesMemos = std::any_of(descriptions.begin(), descriptions.end(),
+            [](const QVariant &one) { return one.toMap().contains(descriptionRecordingKey); });
+        if (namesMemos && !(isWholeMemo && !changesRate(options))) {
+            file.descriptions = played;
+            file.playbackRate = options.playbackRate;
+        }
+        // Others may have renamed the old file meanwhile.
+        followRename();
+        if (!takeForeignTags(currentURL(), rendered, error))
+            return false;
+        file.replaced = ownFiles();
+        file.replaced.removeIf([&](const FileRemoval &own) {
+            const Url url = Url::fromFilePath(own.path, false);
+            return url == destination || incomplete.contains(url);
+        });
+        if (hasOtherSound(file.replaced, *copies)) {
+            m_fileLock->whenFree([self = sharedFrom(this)] {
+                self->hydrateFromCurrentURLIfNeededForFileModificationDate({});
+            });
+            return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
+                                   localizedText(QStringLiteral("Convert-Changed"))));
+        }
+        for (FileRemoval &own : file.replaced)
+            own.trash = !incomplete.isEmpty() ? FileRemoval::Always
+                        : options.useTrashcan ? FileRemoval::AsUsual
+                                              : FileRemoval::Never;
+    } else {
+        setBookmarks(bookmarksForRecordingDescriptions(played, options.playbackRate));
+        qint64 origin = 0;
+        setTranscription(transcriptionForRecordingDescriptions(played, options.playbackRate, &origin));
+        setTranscriptionType(origin);
+    }
+    file.hasBoostInside = hasBoost(*copies);
+    // What can't be read stays in its file.
+    file.canLackExtras = !incomplete.isEmpty();
+    if (progress->isCanceled() || isDeleted())
+        return fail(error, Error::cocoa(CocoaError::UserCancelled));
+    if (!takeFile(hold, file, error))
+        return false;
+    Error moving;
+    if (useiCloud() && !moveToFolder(hold, true, &moving)) {
+        const QString reason = moving.underlying().localizedDescription();
+        ModelAlert{localizedText(QStringLiteral("iCloud")),
+            moving.localizedDescription() + (reason.isEmpty() ? reason : u'\n' + reason), {}}
+            .present();
+    }
+    return true;
+}
+
+bool Recording::findUnreadableExtras(
+    const QVariantList &descriptions, bool withOwn, QSet<Url> *unreadable, Error *error) {
+    QSet<Pointer> memos;
+    if (withOwn)
+        memos.insert(sharedFrom(this));
+    for (const QVariant &description : descriptions)
+        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
+            memos.insert(memo);
+    QVariantList urls;
+    Error problem;
+    for (const auto &memo : std::as_const(memos)) {
+        Unsaved extras;
+        if (memo->readExtras(extras, &problem))
+            continue;
+        const Url url = memo->currentURL();
+        unreadable->insert(url);
+        urls.append(QVariant::fromValue(url));
+    }
+    return urls.isEmpty() || fail(error, problem.withUserInfo(AudioFileConverterUnreadableURLsKey, urls));
+}
+
+bool Recording::readExtras(Unsaved &extras, Error *error) {
+    hydrateBookmarks();
+    Error problem;
+    takeBookmarksOfOthers(currentURL(), &problem);
+    {
+        const std::lock_guard lock(monitor());
+        if (m_areBookmarksHydrated)
+            extras.bookmarks = m_bookmarkElements;
+        else
+            problem = Error::cocoa(CocoaError::FileReadUnknown);
+        if (m_transcriptionChanges.areUnsaved())
+            extras.transcription = m_dirtyTranscription;
+    }
+    if (!extras.transcription) {
+        extras.transcription = savedTranscription(&problem);
+        const std::lock_guard lock(monitor());
+        extras.transcription = transcriptionAfterEdits(*extras.transcription, m_row.transcriptionEdits);
+    }
+    return !problem || fail(error, problem);
+}
+
+bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error) {
+    Unsaved extras;
+    extras.fileName = file.destination.lastPathComponent();
+    {
+        const std::lock_guard lock(monitor());
+        extras.fileChanges = m_fileChanges.current();
+        extras.bookmarkChanges = m_bookmarkChanges.current();
+        extras.transcriptionChanges = m_transcriptionChanges.current();
+        if (m_transcriptionChanges.areUnsaved())
+            m_transcriptionOfFormerFile = m_dirtyTranscription;
+    }
+    const QScopeGuard guard([this] {
+        const std::lock_guard lock(monitor());
+        m_transcriptionOfFormerFile.reset();
+    });
+    if (!readExtras(extras, error) && !file.canLackExtras)
+        return false;
+    const bool movesNotes = !file.descriptions.isEmpty();
+    const Notes former{extras.bookmarks.value_or(QVariantList()),
+        extras.transcription.value_or(SVTranscription()), transcriptionType()};
+    const Notes notes = movedNotes(former, file);
+    if (extras.bookmarks)
+        extras.bookmarks = notes.bookmarks;
+    extras.transcription.reset();
+    if (!notes.transcription.isNull())
+        extras.transcription = notes.transcription;
+    extras.information = infoDictionary();
+    extras.information.remove(QStringLiteral("sourceFileDescriptions"));
+    if (movesNotes)
+        extras.information.insert(transcriptionTypeKey, notes.transcriptionType);
+    if (file.hasBoostInside) {
+        extras.information.insert(volumeKey, 0.0);
+        extras.information.insert(volumeBoostPositionKey, 0.0);
+    }
+    const auto database = this->database();
+    const FileRemoval itself{file.destination.path(), uid()};
+    Error problem;
+    writeToFile(file.rendered, extras, &problem);
+    const QVariantMap properties =
+        RecordingFile::recordingFileWithURL(file.rendered)->loadAudioPropertiesAndReturnError(&problem);
+    if (!problem && properties.value(durationKey).toDouble() <= 0)
+        problem = Error::cocoa(CocoaError::FileReadCorruptFile, file.destination.path());
+    // All are noted beforehand, the new one, too. After a crash, those go that the row doesn't name.
+    const bool isMoved =
+        !problem && (!database || commitRow(file.replaced + QList{itself}, &problem)) &&
+        FileManager::defaultManager().moveItem(file.rendered.path(), file.destination.path(), &problem);
+    const auto nameNewFile = [&, number = numberOfFile(file.destination)](RecordingRow &row) {
+        row.fileName = extras.fileName;
+        row.fileNumber = number;
+        row.fingerprint = 0;
+        row.ubiquitous = -1;
+        row.sourceFileDescriptions.clear();
+        row.transcriptionEdits.clear();
+        row.bookmarkEdits.clear();
+        row.movedBookmarks.clear();
+    };
+    // The user sees the new sound only once it can't be lost any more.
+    const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
+        nameNewFile(row);
+        row.duration = properties.value(durationKey).toDouble();
+        row.fileModified = {};
+        row.unsavedTranscription = {};
+        row.unsavedBookmarks = {};
+        row.valuesBehind = 0;
+        row.isNameBehind = true;
+    }));
+    if (!isTaken) {
+        {
+            // The old file doesn't have them.
+            const std::lock_guard lock(monitor());
+            markChanged(File);
+            m_bookmarkChanges.mark();
+            if (extras.transcription)
+                markTranscriptionUnsaved(former.transcription);
+            markChanged(Row);
+        }
+        // A database that fails may have the new name all the same. Then both files stay, and the next start
+        // finds out which one it has.
+        if (isMoved && !isDeleted() && !commitRow())
+            return fail(error, problem);
+        if (isMoved)
+            FileManager::defaultManager().removeItem(file.destination.path());
+        for (const FileRemoval &one : file.replaced + QList{itself})
+            if (database)
+                database->forgetRemoval(one.path);
+        // They would belong to the next file of this name.
+        deleteAllBookmarksForFileNamed(extras.fileName, false);
+        return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
+    }
+
+    const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
+    {
+        const ChangeScope nameScope(this, fileNameKey),
+            listScope(this, QStringLiteral("sourceFileDescriptions"));
+        const std::lock_guard lock(monitor());
+        nameNewFile(m_row);
+        m_currentURL = {};
+        m_transcriptionOfFormerFile.reset();
+        m_fileBookmarks = {stateOfFile(file.destination), extras.bookmarks.value_or(QVariantList())};
+        m_reservedNames.clear();
+        m_needsFileNameUpdateUsingTitle = true;
+        markChanged(Row);
+    }
+    if (movesNotes)
+        takeMovedNotes(former, extras, file, formerCacheKey);
+    QVariantMap news = properties;
+    if (file.hasBoostInside)
+        news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});
+    setRecordingInfoFromDictionary(news, true, true);
+    if (database && !commitRow(&problem)) {
+        // Another save may have come between. Both stay, and the next start finds out which one the row has.
+        memosLogger()->error(
+            "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
+        return true;
+    }
+    if (database)
+        database->forgetRemoval(itself.path);
+    removeNotedFiles(file.replaced, database, recordingList(), this);
+    if (movesNotes)
+        removeCutPictures(former.bookmarks, formerName);
+    saveFile(hold);
+    return true;
+}
+
+void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {
+    QVariantList descriptions = sourceFileDescriptions();
+    if (descriptions.isEmpty())
+        return;
+    const bool isBoosted = extension.toLower() != u"wav" && UserDefaults::isNormalizeVolumeFilterEnabled();
+    for (QVariant &description : descriptions) {
+        QVariantMap map = description.toMap();
+        if (!isBoosted)
+            map.remove(boostKey);
+        else if (!map.contains(boostKey))
+            map.insert(boostKey, volume());
+        description = map;
+    }
+    mergeRecordingDescriptions(descriptions, {.format = extension, .recordingOwnsFiles = true});
+}
+
+KTNSProgress::Pointer Recording::convertToAAC(double sampleRate) {
+    return mergeRecordingDescriptions(
+        recordingDescriptionsChangingPosition(0, 0, true), {.sampleRate = sampleRate,
+                                                               .format = QStringLiteral("m4a"),
+                                                               .recordingOwnsFiles = true,
+                                                               .useTrashcan = true});
+}

@@ -1,0 +1,108 @@
+#include "SonveraShared/Model/Files/FileRemovals.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+namespace {
+
+bool isAnotherFile(const Url &url, const QString &expectedUid) {
+    const QString uid = RecordingFile::recordingFileWithURL(url)
+                            ->loadMetadataAndReturnError()
+                            .value(RecordingFileMetadataKeyUID)
+                            .toString();
+    return !uid.isEmpty() && !expectedUid.isEmpty() && uid != expectedUid;
+}
+
+/// Whether its file isn't where the row says: a rename was cut off, perhaps to the very name that is noted.
+bool wasRenamed(const Recording &recording) {
+    const Url url = recording.currentURL();
+    return url && hasMemoFileGone(url);
+}
+
+/// Where others have moved it inside its folder; else null.
+Url renamedFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &list) {
+    const Url former = Url::fromFilePath(file.path, false), folder = former.deletingLastPathComponent();
+    if (file.number == 0 || !hasMemoFileGone(former))
+        return {};
+    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    for (const FolderFile &one : files.value_or(QList<FolderFile>())) {
+        const Url place = folder.appendingPathComponent(one.name);
+        if (one.number != file.number || !isMemoFileName(one.name) || (list && list->recordingForURL(place)))
+            continue;
+        // A new file may have the number of one that has gone.
+        if (MemoFile(place).isOf(file.uid, file.fingerprint))
+            return place;
+    }
+    return {};
+}
+
+/// Whether nothing is left to be done. `trashed` is the file's place in the trash, if it went there.
+bool removeFile(
+    const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown, Url *trashed) {
+    Error error;
+    FileCoordinator coordinator(list);
+    bool isDone = false;
+    const auto remove = [&](const Url &place) {
+        const auto trash = KTNSFileManagerTrash::defaultManager();
+        // Others may rename it at any moment.
+        for (Url url = KT_fileExistsAtURL(place) ? place : renamedFile(file, list); url;
+             url = renamedFile(file, list)) {
+            bool isFolder = false;
+            const bool isThere = KT_fileExistsAtURL(url, &isFolder);
+            if (isFolder || (isThere && !isKnown && isAnotherFile(url, file.uid)))
+                break;
+            error = {};
+            if (file.trash == FileRemoval::Never)
+                FileManager::defaultManager().removeItem(url.path(), &error);
+            else if (file.trash == FileRemoval::Always)
+                *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
+            else
+                *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
+            if (KT_fileExistsAtURL(url))
+                return;
+            if (!error)
+                break;
+        }
+        // A folder that is out of reach still has it.
+        isDone = KT_fileExistsAtURL(place) || hasMemoFileGone(place);
+    };
+    coordinator.write(
+        Url::fromFilePath(file.path, false), FileCoordinator::WritingForDeleting, remove, &error);
+    if (!isDone)
+        Recording::memosLogger()->error(
+            "Could not remove the file %@ (%@)", file.path, error.localizedDescription());
+    return isDone;
+}
+
+} // namespace
+
+void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list, const Recording *owner) {
+    const Recording::Pointer nobody = owner ? nullptr : make<Recording>();
+    for (const FileRemoval &file : files) {
+        const Url url = Url::fromFilePath(file.path, false);
+        // A memo that is about to get a file of this name notes it itself. The next start looks again.
+        const ReservedFileName name = owner ? nullptr : reserveFileName(url.lastPathComponent());
+        if (!owner && !name && !KT_fileExistsAtURL(url))
+            continue;
+        const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
+        const bool isUsed =
+            list && (list->isFileUsed(url, owner ? *owner : *nobody) || (memo && wasRenamed(*memo)));
+        Url trashed;
+        const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
+        // Else they would belong to the next file of this name. The pictures of a memo that lives on with
+        // another file are that one's, too.
+        if (isRemoved && !KT_fileExistsAtURL(url)) {
+            const bool isMemoDeleted = owner ? owner->isDeleted() : !memo;
+            if (trashed)
+                Recording::keepExtrasInTrash(url.lastPathComponent(), trashed);
+            Recording::deleteAllBookmarksForFileNamed(url.lastPathComponent(), isMemoDeleted);
+        }
+        if ((isUsed || isRemoved) && database)
+            database->forgetRemoval(file.path);
+    }
+}

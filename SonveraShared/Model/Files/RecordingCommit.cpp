@@ -1,0 +1,637 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+
+#include <QFileInfo>
+
+#include <thread>
+
+namespace {
+/// At a file that can't be saved now.
+constexpr double secondsBetweenLooks = 5;
+
+/// Most who open a file, such as to set its date, have done so a moment later.
+bool isWrittenByOthers(const QString &path) {
+    constexpr int attempts = 20;
+    constexpr std::chrono::milliseconds delay{10};
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        if (!DiskFile::isOpenForWriting(path))
+            return false;
+        std::this_thread::sleep_for(delay);
+    }
+    return true;
+}
+
+/// Whether the file is there to stay.
+bool isWriteProtected(const QString &path) {
+    const QFileInfo file(path);
+    return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
+}
+} // namespace
+
+Recording::Pointer Recording::copy() const {
+    auto copy = make<Recording>(recordingList());
+    const std::lock_guard lock(monitor());
+    copy->m_row = m_row;
+    copy->m_database = m_database;
+    copy->m_isHydrated = m_isHydrated;
+    copy->m_valueChanges = m_valueChanges;
+    copy->m_currentURL = m_currentURL;
+    copy->m_rowChanges = m_rowChanges;
+    copy->m_fileChanges = m_fileChanges;
+    copy->m_bookmarkChanges = m_bookmarkChanges;
+    copy->m_transcriptionChanges = m_transcriptionChanges;
+    copy->m_needsFileNameUpdateUsingTitle = m_needsFileNameUpdateUsingTitle;
+    copy->m_bookmarkElements = m_bookmarkElements;
+    copy->m_areBookmarksHydrated = m_areBookmarksHydrated;
+    copy->m_areBookmarksInFile = m_areBookmarksInFile;
+    copy->m_fileBookmarks = m_fileBookmarks;
+    copy->m_areBookmarksNotedInRow = m_areBookmarksNotedInRow;
+    copy->m_dirtyTranscription = m_dirtyTranscription;
+    copy->m_isTranscriptionKnownEmpty = m_isTranscriptionKnownEmpty;
+    copy->m_transcriptionText = m_transcriptionText;
+    return copy;
+}
+
+bool Recording::isFileDirty() const {
+    const std::lock_guard lock(monitor());
+    return m_fileChanges.areUnsaved();
+}
+
+bool Recording::isDatabaseDirty() const {
+    const std::lock_guard lock(monitor());
+    return m_rowChanges.areUnsaved();
+}
+
+RecordingDatabase::Pointer Recording::database() const {
+    const std::lock_guard lock(monitor());
+    return m_database;
+}
+
+void Recording::databaseDidClose() {
+    const std::lock_guard lock(monitor());
+    m_database = nullptr;
+}
+
+void Recording::commit() {
+    const auto running = KTNSProgress::progress();
+    running->setTag(totalProgressTag);
+    for (const auto &progress : {downloadProgress(), convertionProgress(), repairProgress()})
+        running->addSubprogress(progress);
+    if (running->subprogresses().isEmpty())
+        running->setProgressFinishedWithError();
+    // The block keeps the progress, which ends with its children, until it's called.
+    running->addProgressListeningBlock([self = sharedFrom(this), running](const KTNSProgress::Pointer &) {
+        self->commitSynchronously(false);
+    });
+}
+
+bool Recording::commitSynchronously(bool synchronously) {
+    if (!synchronously && !fileOperationQueue()->isCurrent()) {
+        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+        return true;
+    }
+    const bool isRowSaved = !database() || commitRow();
+    if (!synchronously) {
+        saveFileWhenFree();
+        return true;
+    }
+    if (!isFileUnsaved())
+        return isRowSaved;
+    if (const MemoFileLock::Hold hold = m_fileLock->take())
+        return saveFile(hold) && isRowSaved;
+    // The program is ending.
+    noteUnsavedBookmarks();
+    if (database())
+        commitRow();
+    return false;
+}
+
+bool Recording::isFileUnsaved() const {
+    const std::lock_guard lock(monitor());
+    const bool hasFile = m_currentURL || !m_row.fileName.isEmpty();
+    return hasFile && (m_fileChanges.areUnsaved() || m_transcriptionChanges.areUnsaved() ||
+                          m_bookmarkChanges.areUnsaved() || m_needsFileNameUpdateUsingTitle);
+}
+
+void Recording::saveFileWhenFree() {
+    if (!isFileUnsaved())
+        return;
+    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree()) {
+        saveFile(hold);
+    } else if (!m_isSaveWaiting.exchange(true)) {
+        noteUnsavedBookmarks();
+        if (database())
+            commitRow();
+        m_fileLock->whenFree([self = sharedFrom(this)] {
+            self->m_isSaveWaiting = false;
+            self->saveFileWhenFree();
+        });
+    }
+}
+
+void Recording::saveFileLater(double seconds) {
+    callLater(seconds, m_isSaveLater, [](Recording &self) { self.commitSynchronously(false); });
+}
+
+void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {
+    if (isWaiting.exchange(true))
+        return;
+    MainLoop::shared()
+        .after(seconds,
+            [weak = std::weak_ptr(sharedFrom(this)), &isWaiting, call] {
+                const auto self = weak.lock();
+                if (!self)
+                    return;
+                isWaiting = false;
+                call(*self);
+            })
+        .release();
+}
+
+bool Recording::commitRow(Error *error) {
+    return commitRow({}, error);
+}
+
+bool Recording::commitRow(
+    const QList<FileRemoval> &files, Error *error, const std::function<void(RecordingRow &)> &change) {
+    const std::lock_guard commit(m_commitLock);
+    RecordingDatabase::Pointer database;
+    RecordingRow row;
+    SVTranscription transcription;
+    std::optional<SVTranscription> unsavedTranscription;
+    QString loadedText, transcriptionText, bookmarksText;
+    std::optional<QVariantList> bookmarks;
+    FileBookmarks fileBookmarks;
+    bool areBookmarksNoted = false;
+    quint64 changes = 0;
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_rowChanges.areUnsaved() && files.isEmpty() && !change)
+            return true;
+        database = m_database;
+        row = m_row;
+        row.valuesBehind = valuesBehind();
+        row.isNameBehind = m_needsFileNameUpdateUsingTitle;
+        changes = m_rowChanges.current();
+        transcription = m_dirtyTranscription;
+        unsavedTranscription = m_transcriptionChanges.areUnsaved() ? std::optional(m_dirtyTranscription)
+                                                                   : m_transcriptionOfFormerFile;
+        loadedText = m_transcriptionText;
+        transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
+        if (m_areBookmarksHydrated)
+            bookmarks = m_bookmarkElements;
+        fileBookmarks = m_fileBookmarks;
+        areBookmarksNoted = m_areBookmarksNotedInRow;
+    }
+    // One that was deleted before it got a row doesn't get it any more.
+    if (!database || (row.primaryKey == 0 && isDeleted()))
+        return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+    if (unsavedTranscription)
+        row.unsavedTranscription = QStringLiteral("").append(
+            unsavedTranscription->isNull() ? QString() : unsavedTranscription->VTTString());
+    if (!transcription.isNull())
+        transcriptionText = transcription.formattedString();
+    if (bookmarks)
+        bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
+    if (bookmarks && areBookmarksNoted) {
+        row.unsavedBookmarks = archiveOf(*bookmarkListOf(*bookmarks));
+        row.fileBookmarks = archiveOf(*bookmarkListOf(fileBookmarks.elements));
+        row.fileState = fileBookmarks.state;
+    }
+    if (change)
+        change(row);
+    const bool isSaved = row.primaryKey == 0
+                             ? database->addRow(row, transcriptionText, bookmarksText, files, error)
+                             : database->updateRow(row, transcriptionText, bookmarksText, files, error);
+    const std::lock_guard lock(monitor());
+    m_row.primaryKey = row.primaryKey;
+    if (!isSaved)
+        return false;
+    m_rowChanges.wereSaved(changes);
+    m_hasNotesInRow =
+        unsavedTranscription || !row.transcriptionEdits.isEmpty() || !row.bookmarkEdits.isEmpty();
+    if (m_transcriptionText == loadedText)
+        m_transcriptionText = {};
+    return true;
+}
+
+BookmarkList::Pointer Recording::bookmarkListOf(const QVariantList &elements) {
+    auto list = make<BookmarkList>();
+    list->setArray(elements);
+    return list;
+}
+
+bool Recording::forceCommitToFile() {
+    hydrate();
+    hydrateBookmarks();
+    const SVTranscription transcription = this->transcription();
+    {
+        const std::lock_guard lock(monitor());
+        markChanged(File);
+        m_bookmarkChanges.mark();
+        if (!transcription.isNull() && !m_transcriptionChanges.areUnsaved()) {
+            m_dirtyTranscription = transcription;
+            m_transcriptionChanges.mark();
+        }
+    }
+    const MemoFileLock::Hold hold = m_fileLock->take();
+    return hold && saveFile(hold);
+}
+
+bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
+    if (!isFileUnsaved())
+        return true;
+    followRename();
+    const Url url = currentURL();
+    if (!url || isWrittenByOthers(url.path())) {
+        // Until then, a restart must cost nothing.
+        noteUnsavedBookmarks();
+        if (database())
+            commitRow();
+        if (!url)
+            return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
+        // Another program is still copying it here, or recording into it: what it writes would be lost.
+        saveFileLater(secondsBetweenLooks);
+        return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
+    }
+    // Those that were made before the file's were loaded belong beside them.
+    if (areBookmarksDirty())
+        hydrateBookmarks();
+    Error problem;
+    Unsaved unsaved;
+    bool isNotedOtherwise = false;
+    {
+        const std::lock_guard lock(monitor());
+        unsaved.fileChanges = m_fileChanges.current();
+        if (!hasChangedSince(m_fileChanges.saved(), {})) {
+            unsaved.changedKeys.emplace();
+            for (const QString &key : infoKeys())
+                if (hasChangedSince(m_fileChanges.saved(), key))
+                    unsaved.changedKeys->insert(key);
+        }
+        if (!m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
+            problem = Error::cocoa(CocoaError::FileReadUnknown, url.path());
+        if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
+            unsaved.bookmarks = m_bookmarkElements;
+        unsaved.bookmarkChanges = m_bookmarkChanges.current();
+        if (m_transcriptionChanges.areUnsaved())
+            unsaved.transcription = m_dirtyTranscription;
+        unsaved.transcriptionChanges = m_transcriptionChanges.current();
+        isNotedOtherwise = (unsaved.transcription || unsaved.bookmarks) && m_hasNotesInRow;
+    }
+    // After a crash, edits that the row still notes would be made a second time.
+    if (isNotedOtherwise && database() && !commitRow(error))
+        return false;
+    unsaved.information = infoDictionary();
+    // What was taken away must not come back from the file.
+    for (const QString &key : infoKeys())
+        if (!audioKeys().contains(key) && !unsaved.information.contains(key))
+            unsaved.information.insert(key, nullValue());
+
+    FileCoordinator coordinator(filePresenter());
+    coordinator.write(
+        url, 0,
+        [&](const Url &place) {
+            if (unsaved.bookmarks) {
+                const bool areTheirsKnown = takeBookmarksOfOthers(place, &problem);
+                const std::lock_guard lock(monitor());
+                unsaved.bookmarks = areTheirsKnown ? std::optional(m_bookmarkElements) : std::nullopt;
+                unsaved.bookmarkChanges = m_bookmarkChanges.current();
+            }
+            writeToFile(place, unsaved, &problem);
+            if (const QVariant size = KT_attributesOfItemAtURL(place).value(FileAttribute::size);
+                size.isValid() && !containsSourceFileDescriptions())
+                change(&RecordingRow::fileSize, size.toULongLong(), fileSizeKey, Row);
+        },
+        &problem);
+    // A new memo's file may not be there yet.
+    if (problem && !problem.isNoSuchFile())
+        memosLogger()->error(
+            "Could not save \"%@\" into its file (%@)", title(), problem.localizedDescription());
+    bool isNameBehind = false;
+    {
+        const std::lock_guard lock(monitor());
+        isNameBehind = m_needsFileNameUpdateUsingTitle;
+        if (unsaved.bookmarks && !m_bookmarkChanges.areUnsaved())
+            m_row.movedBookmarks.clear();
+    }
+    noteUnsavedBookmarks();
+    noteFileNumber();
+    if (isNameBehind)
+        renameFileUsingTitle(hold, &problem);
+    const bool isRowSaved = !database() || commitRow(&problem);
+    if (problem && !problem.isNoSuchFile() && !isRowSaved && isFileUnsaved())
+        saveFailed();
+    else
+        m_unsavedSince = 0;
+    // Another program has written the file meanwhile.
+    if (problem.is(CocoaErrorDomain, CocoaError::FileLocking))
+        saveFileLater(secondsBetweenLooks);
+    return problem ? fail(error, problem) : isRowSaved;
+}
+
+void Recording::saveFailed() {
+    constexpr double secondsToMakeRoom = 60, secondsBetweenAlerts = 600;
+    const double now = MainLoop::shared().uptime();
+    double since = 0;
+    // What fails only for a moment is nothing to tell of.
+    if (m_unsavedSince.compare_exchange_strong(since, now) || now - since < secondsBetweenLooks) {
+        saveFileLater(secondsBetweenLooks);
+        return;
+    }
+    saveFileLater(secondsToMakeRoom);
+    // All memos on a full disk fail together.
+    static std::atomic<double> lastAlert = -secondsBetweenAlerts;
+    if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
+        return;
+    ModelAlert{localizedText(QStringLiteral("SavingFailedTitle")),
+        ::format(localizedText(QStringLiteral("SavingFailedMessage")), title()), {}}
+        .present();
+}
+
+void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error) {
+    const auto modificationDate = [&] {
+        const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+        return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
+    };
+    const std::optional<Date> dateBefore = modificationDate();
+    const QByteArray stateBefore = stateOfFile(url);
+    const auto file = RecordingFile::recordingFileWithURL(url);
+    QVariantMap information = unsaved.information;
+    // What others have written since the memo read its file stays, and is read next.
+    if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore) {
+        const QVariantMap theirs = file->loadMetadataAndReturnError();
+        const QString owner = theirs.value(RecordingFileMetadataKeyUID).toString();
+        // Some keep but what they know, such as the title.
+        for (const QString &key : unsaved.information.keys())
+            if (!unsaved.changedKeys->contains(key) &&
+                (owner == uid() || (owner.isEmpty() && theirs.contains(key))))
+                information.remove(key);
+    }
+    Error refusal;
+    bool isInformationSaved = file->saveMetadata(information, &refusal);
+    const bool isInformationInFile = isInformationSaved;
+    if (refusal.domain() == RecordingFileErrorDomain) {
+        const QVariantMap whole = infoDictionary();
+        isInformationSaved = withExtrasOf(
+            unsaved.fileName, [&](const QString &name) { return storeInformation(whole, name); });
+    }
+    if (!isInformationSaved)
+        fail(error, refusal);
+    // Without its file, a memo has nothing to keep the rest in.
+    if (!isInformationSaved && !KT_fileExistsAtURL(url))
+        return;
+    bool areBookmarksSaved = false, areBookmarksInFile = false;
+    if (unsaved.bookmarks) {
+        const auto bookmarks = bookmarkListOf(*unsaved.bookmarks);
+        Error problem;
+        areBookmarksSaved = areBookmarksInFile = file->saveBookmarks(*bookmarks, &problem);
+        if (problem.domain() == RecordingFileErrorDomain)
+            areBookmarksSaved = withExtrasOf(
+                unsaved.fileName, [&](const QString &name) { return setBookmarks(bookmarks, name); });
+        if (!areBookmarksSaved)
+            fail(error, problem);
+    }
+    if (areBookmarksSaved)
+        removeUnusedPictures(areBookmarksInFile, unsaved);
+    bool isTranscriptionSaved = false;
+    if (unsaved.transcription) {
+        Error problem;
+        isTranscriptionSaved = file->saveTranscription(unsaved.transcription->mp4Subtitle(), &problem);
+        if (problem.domain() == RecordingFileErrorDomain)
+            isTranscriptionSaved = withExtrasOf(unsaved.fileName,
+                [&](const QString &name) { return storeTranscription(*unsaved.transcription, name); });
+        if (!isTranscriptionSaved)
+            fail(error, problem);
+    }
+    const QString transcriptionText =
+        QStringLiteral("").append(unsaved.transcription.value_or(SVTranscription()).formattedString());
+    const std::optional<Date> dateAfter = modificationDate();
+    const QByteArray stateAfter = stateOfFile(url);
+
+    const std::lock_guard lock(monitor());
+    if (areBookmarksInFile && unsaved.fileName.isNull())
+        m_fileBookmarks = {stateAfter, *unsaved.bookmarks};
+    else if (m_fileBookmarks.state == stateBefore)
+        m_fileBookmarks.state = stateAfter;
+    if (isInformationSaved)
+        m_fileChanges.wereSaved(unsaved.fileChanges);
+    if (areBookmarksSaved) {
+        m_bookmarkChanges.wereSaved(unsaved.bookmarkChanges);
+        m_areBookmarksNotedInRow = m_areBookmarksNotedInRow && m_bookmarkChanges.areUnsaved();
+    }
+    if (isTranscriptionSaved) {
+        m_transcriptionChanges.wereSaved(unsaved.transcriptionChanges);
+        // The row may not have it yet.
+        m_transcriptionText = transcriptionText;
+        if (!m_transcriptionChanges.areUnsaved())
+            m_dirtyTranscription = {};
+    }
+    // Another file than the memo's doesn't count yet.
+    if (isInformationInFile && unsaved.fileName.isNull())
+        m_row.fingerprint = 0;
+    // What others have changed before is still to be read.
+    if (dateBefore && m_row.fileModified == dateBefore)
+        m_row.fileModified = dateAfter;
+    markChanged(Row);
+}
+
+void Recording::noteUnsavedBookmarks() {
+    const std::lock_guard lock(monitor());
+    if (!m_bookmarkChanges.areUnsaved() || !m_areBookmarksHydrated)
+        return;
+    m_areBookmarksNotedInRow = true;
+    markChanged(Row);
+}
+
+void Recording::noteFileNumber() {
+    const quint64 number = numberOfFile(currentURL());
+    const std::lock_guard lock(monitor());
+    if (number != 0 && std::exchange(m_row.fileNumber, number) != number)
+        markChanged(Row);
+}
+
+void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved) {
+    QStringList pictures;
+    bool wereBookmarksInFile = false;
+    {
+        const std::lock_guard lock(monitor());
+        wereBookmarksInFile = std::exchange(m_areBookmarksInFile, areBookmarksInFile);
+        pictures = std::exchange(m_unusedPictures, {});
+        for (const QVariant &element : std::as_const(m_bookmarkElements))
+            if (const auto bookmark = objectOf<Bookmark>(element))
+                pictures.removeAll(bookmark->imageFileName());
+    }
+    // The loaded bookmarks go on reading the pictures that the store had.
+    if (areBookmarksInFile && !wereBookmarksInFile)
+        withExtrasOf(unsaved.fileName,
+            [](const QString &name) { return deleteAllBookmarksForFileNamed(name, false); });
+    for (const QString &picture : std::as_const(pictures))
+        FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
+}
+
+QList<FileRemoval> Recording::ownFiles() const {
+    QList<FileRemoval> files;
+    const auto add = [&](const Url &url) {
+        if (url)
+            files.append({url.path(), uid()});
+    };
+    add(currentURL());
+    if (!files.isEmpty()) {
+        files.first().number = fileNumber();
+        files.first().fingerprint = fingerprint();
+    }
+    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    for (const QVariant &description : sourceFileDescriptions()) {
+        const Url url = SourceDescription::url(description);
+        // Segments never lie elsewhere, whatever an edit list says that came with a file.
+        if (url && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && folder.path() == url.deletingLastPathComponent().path();
+            }))
+            add(url);
+    }
+    return files;
+}
+
+void Recording::followRename() {
+    const Url url = currentURL();
+    const auto list = recordingList();
+    const quint64 known = fileNumber();
+    const quint64 number = numberOfFile(url);
+    const bool isOwn = number != 0 && (known == 0 || number == known);
+    const bool wasThere = known != 0 || fileModificationDateWhenHydrated();
+    if (!url || !list || isOwn || !wasThere || (number == 0 && !hasMemoFileGone(url)))
+        return;
+    const Url folder = url.deletingLastPathComponent();
+    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    QList<RecordingList::KnownFile> others;
+    for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
+        const Url place = folder.appendingPathComponent(file.name);
+        if (!isMemoFileName(file.name))
+            continue;
+        if (const auto other = list->recordingForURL(place)) {
+            others.append({other, file});
+            continue;
+        }
+        // While there is a file of its name, only a renamed one is the memo's.
+        if (number != 0 && file.number != known)
+            continue;
+        if (!wasOwnFile(MemoFile(place)))
+            continue;
+        takeNewFileName(file.name, isCurrentURLUbiquitous());
+        return;
+    }
+    if (number != 0)
+        list->followExchanges(others);
+}
+
+void Recording::followRenameIfFree() {
+    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree())
+        followRename();
+}
+
+bool Recording::wasOwnFile(const MemoFile &file) const {
+    const auto isOwn = [this](const MemoFile &one) { return one.isOf(uid(), fingerprint()); };
+    const Url current = currentURL();
+    if (!current || current == file.url || !isOwn(file))
+        return false;
+    // Otherwise it's a copy; but another file may have got the name of a renamed one.
+    return hasMemoFileGone(current) || (file.number != 0 && file.number == fileNumber() &&
+                                           file.number != numberOfFile(current) && !isOwn(MemoFile(current)));
+}
+
+void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
+    const QString former = formerName.isNull() ? fileName() : formerName;
+    // One that the user gave may be the file's name, too.
+    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
+                            withExtrasOf({}, storedInformation).isEmpty();
+    setFileName(name, isUbiquitous);
+    if (isFromName)
+        change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
+}
+
+void Recording::deleteFromDatabase(const std::function<void()> &completion) {
+    memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
+    setDeleted(true);
+    if (reminderDate() && recordingList())
+        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
+    // One without a row may still have a file, which the next scan would take for a new memo.
+    if (!database() && (!recordingList() || fileName().isEmpty())) {
+        if (completion)
+            completion();
+        return;
+    }
+    if (const auto progress = totalProgress())
+        progress->cancel();
+    fileOperationQueue()->async([self = sharedFrom(this), completion] {
+        if (!self->deleteRowAndFiles()) {
+            self->setDeleted(false);
+            self->scheduleNotificationOrDueIfNeeded();
+        }
+        if (completion)
+            completion();
+    });
+}
+
+void Recording::setDeleted(bool isDeleted) {
+    const ChangeScope scope(this, deletedKey);
+    m_isDeleted = isDeleted;
+}
+
+bool Recording::deleteRowAndFiles() {
+    const auto database = this->database();
+    {
+        const std::lock_guard lock(monitor());
+        m_needsFileNameUpdateUsingTitle = false;
+    }
+    const auto noteFiles = [&](const QList<FileRemoval> &files) {
+        const std::lock_guard commit(m_commitLock);
+        return !database || database->removeRow(primaryKey(), files);
+    };
+    // Whoever holds the file may be giving it another name.
+    MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    if (hold)
+        followRename();
+    QList<FileRemoval> files = ownFiles();
+    // The next scan would bring the memo back.
+    if (std::ranges::any_of(files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))
+        return false;
+    // Without a note of its files, nothing is removed.
+    if (!noteFiles(files))
+        return false;
+    databaseDidClose();
+    if (!hold) {
+        hold = m_fileLock->take();
+        QList<FileRemoval> former = std::exchange(files, ownFiles());
+        if (!hold || !noteFiles(files))
+            return true;
+        former.removeIf([&](const FileRemoval &file) {
+            return std::any_of(files.begin(), files.end(),
+                [&](const FileRemoval &current) { return current.path == file.path; });
+        });
+        removeNotedFiles(former, database, recordingList());
+    }
+    // What the trash gives back should be what the user last saw.
+    if (isFileUnsaved())
+        saveFile(hold);
+    storeWhatOnlyRowKnows();
+    // Others may have renamed it meanwhile.
+    for (const FileRemoval &own : ownFiles())
+        if (std::ranges::none_of(files, [&](const FileRemoval &file) { return file.path == own.path; }))
+            files.append(own);
+    removeNotedFiles(files, database, recordingList(), this);
+    setFileName({}, false);
+    return true;
+}

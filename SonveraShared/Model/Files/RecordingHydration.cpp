@@ -1,0 +1,238 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSUbiquitousItemProgress.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/RecordingList.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+
+#include <QFile>
+
+#include <cmath>
+
+namespace {
+const QString editListKey = QStringLiteral("sourceFileDescriptions");
+} // namespace
+
+bool Recording::isHydrated() const {
+    const std::lock_guard lock(monitor());
+    return m_isHydrated;
+}
+
+void Recording::hydrate() const {
+    if (isHydrated() || !currentURL())
+        return;
+    if (!MainLoop::shared().isMainThread())
+        loading().load(false);
+    else if (!loading().m_isLoadingQueued.exchange(true))
+        fileOperationQueue()->async([self = sharedFrom(this)] {
+            self->hydrate();
+            self->loading().m_isLoadingQueued = false;
+        });
+}
+
+bool Recording::load(bool anew, Error *error) {
+    const KTThrottledSpan throttled;
+    const auto download = createAndSetDownloadProgressIfNeeded();
+    Error problem;
+    std::optional<QVariantMap> dictionary;
+    RecordingRow former;
+    {
+        // Whoever comes second waits for the values, but not for those who are told of them.
+        const std::lock_guard loading(m_loadingLock);
+        if (!anew)
+            takeNews();
+        if (anew || !isHydrated())
+            dictionary = readNews(&problem);
+        const std::lock_guard lock(monitor());
+        former = m_row;
+    }
+    if (download)
+        download->setProgressFinishedWithError(problem);
+    if (!dictionary)
+        return true;
+    if (dictionary->isEmpty())
+        return fail(error, problem);
+    announceNews(*dictionary, former);
+    KTApplicationUtils::throttleCPUIfNeeded();
+    loadBookmarksAndTranscriptionAnew();
+    return true;
+}
+
+QVariantList Recording::withOwnName(const QVariantList &descriptions) const {
+    const Url own = currentURL();
+    QString formerName;
+    double end = 0;
+    for (const QVariant &description : descriptions) {
+        const Url place = SourceDescription::url(description);
+        const QString name = place.lastPathComponent();
+        if (name == own.lastPathComponent())
+            return descriptions;
+        if (KT_fileExistsAtURL(place) || KT_fileExistsAtURL(localReferenceURL().appendingPathComponent(name)))
+            continue;
+        // Which one it is can't be told.
+        if (!formerName.isEmpty() && name != formerName)
+            return descriptions;
+        formerName = name;
+        end = std::max(end, SourceDescription::from(description) + SourceDescription::length(description));
+    }
+    constexpr double tolerance = 0.1;
+    if (formerName.isEmpty() || RecordingFile::recordingFileWithURL(own)
+                                        ->loadAudioPropertiesAndReturnError()
+                                        .value(RecordingFileAudioPropertyKeyDuration)
+                                        .toDouble() < end - tolerance)
+        return descriptions;
+    QVariantList renamed = descriptions;
+    for (QVariant &description : renamed)
+        if (SourceDescription::url(description).lastPathComponent() == formerName)
+            SourceDescription::setUrl(description, own);
+    return renamed;
+}
+
+QVariantMap Recording::readNews(Error *error) {
+    // Nobody saves meanwhile. A file that is being recorded into can be read all the same.
+    const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    quint64 savedChanges = 0;
+    {
+        const std::lock_guard lock(monitor());
+        savedChanges = m_fileChanges.saved();
+    }
+    const Url url = currentURL();
+    const quint64 number = numberOfFile(url);
+    QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, error);
+    if (dictionary.isEmpty()) {
+        noteUnreadableFile(url);
+        return dictionary;
+    }
+    // A memo's file says all of it: what it lacks was taken away on another device.
+    if (dictionary.contains(RecordingFileMetadataKeyUID))
+        for (const QString &key : {tagsKey, reminderDateKey, editListKey})
+            if (!dictionary.contains(key))
+                dictionary.insert(key, nullValue());
+    QVariantMap values = dictionary;
+    if (isList(values.value(editListKey)))
+        values.insert(editListKey, withOwnName(values.value(editListKey).toList()));
+    News news = checkedNews(values);
+    news.savedChanges = savedChanges;
+    news.fileNumber = number;
+    const std::lock_guard lock(monitor());
+    m_news = news;
+    return dictionary;
+}
+
+void Recording::takeNews() {
+    const std::lock_guard lock(monitor());
+    if (const auto news = std::exchange(m_news, {}))
+        take(*news);
+}
+
+void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &former) {
+    const QStringList keys = dictionary.keys();
+    willChangeValueForKeys(keys);
+    takeNews();
+    didChangeValueForKeys(keys);
+    rowDidChange(former, keys);
+    // The file counts all segments that it names, also those that aren't the memo's. A memo that only stands
+    // for another version of a file is as long as that one says.
+    if (recordingList() &&
+        value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
+        recalculateFileInfoData();
+    // Files of old versions don't say that a reminder that lies ahead is active.
+    const QVariant reminder = dictionary.value(reminderDateKey);
+    if (isDate(reminder) && reminder.value<Date>().secondsSinceNow() > 0 &&
+        !dictionary.value(reminderActiveKey).toBool()) {
+        {
+            const std::lock_guard lock(monitor());
+            markChanged(Row | File, reminderActiveKey);
+        }
+        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+    }
+}
+
+void Recording::loadBookmarksAndTranscriptionAnew() {
+    bool areBookmarksUnsaved = false, isTranscriptionUnsaved = false;
+    {
+        const std::lock_guard lock(monitor());
+        areBookmarksUnsaved = m_bookmarkChanges.areUnsaved();
+        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
+        m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
+    }
+    // Those that were made before are kept beside the file's.
+    hydrateBookmarks();
+    KTApplicationUtils::throttleCPUIfNeeded();
+    if (isTranscriptionUnsaved)
+        return;
+    const SVTranscription transcription = hydrateTranscription();
+    const std::lock_guard lock(monitor());
+    // The row keeps the text of one that can't be read now.
+    if (!transcription.isNull())
+        m_transcriptionText = QStringLiteral("").append(transcription.formattedString());
+    markChanged(Row);
+}
+
+void Recording::noteUnreadableFile(const Url &url) {
+    // One that can't even be opened may be readable soon, and nothing would tell.
+    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url) ||
+        !QFile(url.path()).open(QFile::ReadOnly))
+        return;
+    memosLogger()->warn("Could not hydrate from file %@", url.toString());
+    const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+    // Somebody may still be writing it, and its date then hardly changes any more.
+    constexpr double secondsUntilComplete = 5;
+    if (!isDate(date) || -date.value<Date>().secondsSinceNow() < secondsUntilComplete)
+        return;
+    // So that it isn't tried again until it changes.
+    const std::lock_guard lock(monitor());
+    m_row.fileModified = date.value<Date>();
+    markChanged(Row);
+}
+
+void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
+    const std::optional<Date> &date, const HydrationCompletion &completion) {
+    const auto answer = [completion](bool isRead, const Error &error) {
+        if (completion)
+            completion(isRead, error);
+    };
+    const std::optional<Date> known = fileModificationDateWhenHydrated();
+    if ((date && known && std::abs(date->secondsSince(*known)) < 1) || m_askedWriteCoordinations > 0 ||
+        !m_fileLock->takeIfFree()) {
+        answer(false, {});
+        return;
+    }
+    iCloudLogger()->debug("Updating cache for ubiquitous item %@", currentURL().toString());
+    const auto load = [self = sharedFrom(this), answer](const Error &downloadError) {
+        Error error = downloadError;
+        const bool isRead = !error && self->hydrateFromCurrentURLAndReturnError(&error);
+        answer(isRead, error);
+    };
+    const auto download =
+        std::dynamic_pointer_cast<KTNSUbiquitousItemProgress>(createAndSetDownloadProgressIfNeeded());
+    if (!download) {
+        load({});
+        return;
+    }
+    const auto list = recordingList();
+    const auto queue = list ? list->presentedItemQueue() : fileOperationQueue();
+    download->addProgressListeningBlock([queue, load](const KTNSProgress::Pointer &progress) {
+        queue->async([load, error = progress->error()] { load(error); });
+    });
+    download->startCoordinatingURL();
+}
+
+std::optional<Date> Recording::fileModificationDateWhenHydrated() const {
+    return value(&RecordingRow::fileModified);
+}
+
+void Recording::dehydrate() {
+    if (totalProgress() || m_askedWriteCoordinations > 0)
+        return;
+    fileOperationQueue()->async([self = sharedFrom(this)] {
+        self->commitSynchronously(false);
+        MainLoop::shared().post([self] { self->releaseBookmarks(); });
+    });
+}

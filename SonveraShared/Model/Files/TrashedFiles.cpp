@@ -1,0 +1,52 @@
+#include "SonveraShared/Model/Files/TrashedFiles.h"
+
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/Date.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/SourceDescriptions.h"
+
+namespace {
+/// In seconds. After a crash, the rest of a memo's files may go much later than the first.
+constexpr double MostTimeToDelete = 600;
+
+QString uidOf(const Url &file) {
+    return RecordingFile::recordingFileWithURL(file)
+        ->loadMetadataAndReturnError()
+        .value(RecordingFileMetadataKeyUID)
+        .toString();
+}
+} // namespace
+
+TrashedFiles::TrashedFiles() {
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    trash->contentsOfDirectoryAtURL(KTNSFileManagerTrash::localURLForFileName({}), nullptr, &m_items);
+    const Url folder = trash->baseURL();
+    for (const QVariantMap &item : std::as_const(m_items)) {
+        const File file{folder.appendingPathComponent(item.value(KTNSFileName).toString()),
+            item.value(KTNSFileTrashedFrom).value<Url>().path(),
+            item.value(KTNSFileExpirationDate).value<Date>().secondsSince2001()};
+        m_files.insert(file.url, file);
+        m_byFormerPath.insert(file.formerPath, file);
+    }
+}
+
+QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const QVariantList &editList) const {
+    const File own = m_files.value(trashed);
+    QHash<QString, Url> parts;
+    for (const QVariant &part : editList.isEmpty() ? Recording::editListOfTrashed(trashed) : editList) {
+        const QString path = SourceDescription::url(part).path();
+        // Other memos may have had files of that name; the memo's own went together.
+        const auto distance = [&](const File &file) { return std::abs(file.date - own.date); };
+        const QList<File> files = m_byFormerPath.values(path);
+        const auto nearest = std::ranges::min_element(files, {}, distance);
+        if (path == own.formerPath || nearest == files.cend())
+            continue;
+        // The memo may have lost its own.
+        const QString uid = distance(*nearest) > MostTimeToDelete ? uidOf(nearest->url) : QString();
+        if (uid.isEmpty() || uid == uidOf(trashed))
+            parts.insert(path, nearest->url);
+    }
+    return parts;
+}

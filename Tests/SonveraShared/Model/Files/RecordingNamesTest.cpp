@@ -1,0 +1,188 @@
+// Labels: threads
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedCloud.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+namespace {
+
+QStringList filesIn(const Url &folder) {
+    return QDir(folder.path()).entryList(QDir::Files, QDir::Name);
+}
+
+class RecordingNamesTest : public testing::Test {
+protected:
+    void SetUp() override {
+        QDir(Recording::documentsReferencePath()).removeRecursively();
+        Containers::reset();
+        saveSound(sound, tone({44100, 1}, 0.2, 440));
+    }
+    Recording::Pointer memo(const QString &title) const {
+        const auto memo = list->addRecording();
+        memo->setTitle(title);
+        const ReservedFileName name = Recording::reserveUniqueFileName(u"m4a"_qs, title);
+        EXPECT_TRUE(QFile::copy(sound, Recording::absoluteFilePathFor(*name)));
+        memo->setFileName(*name, false);
+        EXPECT_TRUE(memo->commitSynchronously(true));
+        return memo;
+    }
+
+    const QTemporaryDir folder;
+    const QString sound = folder.filePath(u"sound.m4a"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
+    const Url local = Recording::localReferenceURL();
+};
+
+} // namespace
+
+TEST(RecordingTitles, FillInPlaceholders) {
+    UserDefaults::setCreatedRecordingsCount(12);
+    const struct {
+        QTime time;
+        QString format, title;
+    } cases[] = {
+        {{0, 30, 5}, u"$y-$M-$d $h:$m:$s $H"_qs, u"2024-05-07 12:30:05 00"_qs},
+        {{15, 15}, u"$h:$m $H$a"_qs, u"03:15 15PM"_qs},
+        {{9, 5}, u"$yy $MMMM $MMM $MMMMM $EEEE $E"_qs, u"24 May May MayM Tuesday Tue"_qs},
+        {{9, 5}, u"$$y $$$y $$- $ $x Nr. $n$c"_qs, u"$y $2024 $- $ $x Nr. 12"_qs},
+        {{9, 5}, u""_qs, u""_qs},
+    };
+    for (const auto &[time, format, title] : cases) {
+        MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2024, 5, 7), time)));
+        EXPECT_EQ(Recording::titleFromFormat(format), title);
+    }
+    // No memo begins without a title.
+    UserDefaults::setDefaultRecordingTitle(u" $c"_qs);
+    EXPECT_EQ(Recording::defaultTitle(), u"2024-05-07 09:05"_qs);
+    UserDefaults::setDefaultRecordingTitle({});
+    MainLoop::shared().useSystemClock();
+}
+
+TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a/b"_qs), u"a_b.wav"_qs);
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a\0b"_qs), u"a_b.wav"_qs);
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u".hidden"_qs), u"_hidden.m4a"_qs);
+    EXPECT_THAT(Recording::uniqueFileNameWithExtension(u"m4a"_qs, {}).toStdString(),
+        testing::MatchesRegex("[0-9]+\\.m4a"));
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, QString(300, u'x')).size(), 253);
+
+    const auto first = Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
+    auto second = Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
+    EXPECT_EQ(second->normalized(QString::NormalizationForm_C), u"Über 2.m4a"_qs);
+    second.reset();
+    EXPECT_EQ(*Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs),
+        u"Über 2.m4a"_qs.normalized(QString::NormalizationForm_D));
+
+    const CloudForTest cloud;
+    cloud->save(u"Memo.m4a"_qs, "x");
+    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo"_qs), u"Memo 2.m4a"_qs);
+}
+
+TEST_F(RecordingNamesTest, AMemoKeepsItsNameUntilItsLostFileIsMissed) {
+    const auto lost = memo(u"Memo"_qs), other = memo(u"Other"_qs);
+    ASSERT_TRUE(QFile::remove(lost->currentURL().path()));
+    other->setTitle(u"Memo"_qs);
+    EXPECT_TRUE(other->commitSynchronously(true));
+    EXPECT_EQ(other->fileName(), u"Memo 2.m4a"_qs);
+}
+
+TEST_F(RecordingNamesTest, ThousandsMayShareATitle) {
+    QSet<QString> taken{u"Memo.m4a"_qs};
+    for (int number = 2; number <= 5000; ++number)
+        taken.insert(u"Memo %1.m4a"_qs.arg(number));
+    int questions = 0;
+    EXPECT_EQ(KT_uniqueFileNameWithName(u"Memo"_qs, u"m4a"_qs,
+                  [&](const QString &name) { return ++questions && !taken.contains(name); }),
+        u"Memo 5001.m4a"_qs);
+    EXPECT_LT(questions, 100);
+    QList<ReservedFileName> reserved;
+    for (int number = 1; number <= 100; ++number)
+        reserved.append(Recording::reserveUniqueFileName(u"m4a"_qs, u"Memo"_qs));
+    EXPECT_EQ(*reserved.last(), u"Memo 100.m4a"_qs);
+}
+
+TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
+    const auto one = memo(u"One"_qs), two = memo(u"Two"_qs);
+    two->setTitle(u"One"_qs);
+    ASSERT_TRUE(two->commitSynchronously(true));
+    EXPECT_EQ(two->fileName(), u"One 2.m4a"_qs);
+    // It keeps its number while the other one has the plain name.
+    two->setTitle(u"x"_qs);
+    two->setTitle(u"One"_qs);
+    ASSERT_TRUE(two->commitSynchronously(true));
+    EXPECT_EQ(filesIn(local), (QStringList{u"One 2.m4a"_qs, u"One.m4a"_qs}));
+    EXPECT_FALSE(two->isDatabaseDirty());
+
+    // What can't be done now is done with the next save.
+    auto hold = one->fileLock()->take();
+    one->setTitle(u"Three"_qs);
+    one->commit();
+    Recording::fileOperationQueue()->drain();
+    EXPECT_EQ(one->fileName(), u"One.m4a"_qs);
+    hold.reset();
+    DispatchQueue::global()->drain();
+    EXPECT_EQ(one->fileName(), u"Three.m4a"_qs);
+}
+
+TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
+    const auto memo = this->memo(u"Memo"_qs);
+    Error error;
+    EXPECT_FALSE(memo->makeRecordingUbiquitous(&error));
+    EXPECT_EQ(error.code(), CocoaError::UbiquityServerNotAvailable);
+    EXPECT_FALSE(memo->isCurrentURLUbiquitous());
+
+    const CloudForTest cloud;
+    cloud->save(u"Memo.m4a"_qs, "x");
+    EXPECT_FALSE(memo->makeRecordingUbiquitous());
+    ASSERT_TRUE(claimCloudFolder());
+    const Url cloudFolder = Recording::ubiquitousReferenceURL();
+    memo->setSourceFileDescriptions({QVariantMap{{u"URL"_qs, QVariant::fromValue(memo->currentURL())}}});
+    ASSERT_TRUE(memo->makeRecordingUbiquitous(&error)) << qPrintable(error.localizedDescription());
+    EXPECT_EQ(filesIn(cloudFolder), (QStringList{u"Memo 2.m4a"_qs, u"Memo.m4a"_qs}));
+    EXPECT_TRUE(filesIn(local).isEmpty());
+    EXPECT_EQ(memo->currentURL(), cloudFolder.appendingPathComponent(u"Memo 2.m4a"_qs));
+    EXPECT_EQ(memo->sourceFileDescriptions()[0].toMap()[u"URL"_qs].value<Url>(), memo->currentURL());
+    EXPECT_TRUE(
+        make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->isCurrentURLUbiquitous());
+
+    ASSERT_TRUE(memo->makeRecordingUnubiquitous(&error)) << qPrintable(error.localizedDescription());
+    EXPECT_EQ(filesIn(local), (QStringList{u"Memo 2.m4a"_qs}));
+    cloud->signIn({});
+    EXPECT_TRUE(Recording::ubiquitousReferenceURL().isNull());
+}
+
+TEST_F(RecordingNamesTest, StandsWhereItsFileIsWhoeverAsksDuringAMove) {
+    const auto memo = this->memo(u"Memo"_qs);
+    const CloudForTest cloud;
+    ASSERT_TRUE(claimCloudFolder());
+    std::atomic<bool> isOver = false;
+    std::vector<std::thread> watchers;
+    for (int i = 0; i < 3; ++i)
+        watchers.emplace_back([&] {
+            while (!isOver)
+                memo->isCurrentURLUbiquitous();
+        });
+    int lost = 0;
+    for (int round = 0; round < 100; ++round) {
+        EXPECT_TRUE(round % 2 == 0 ? memo->makeRecordingUbiquitous() : memo->makeRecordingUnubiquitous());
+        lost += !QFile::exists(memo->currentURL().path());
+    }
+    isOver = true;
+    for (std::thread &watcher : watchers)
+        watcher.join();
+    EXPECT_EQ(lost, 0);
+}
