@@ -157,10 +157,10 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     // Whoever holds the recorder's URL would hold the memo's file, too.
     const Url place = Url::fromFilePath(url.path(), false);
     const double rate = recording->sampleRate();
-    const qint64 preset =
-        rate > 0 ? qint64(Recording::qualityFromSampleRate(rate)) : UserDefaults::defaultRecordingQuality();
-    const auto settings = KTAVAudioRecorder::audioSettingsForPreset(
-        preset, place, std::max(1, int(recording->numberOfChannels())));
+    const int channels = std::max(1, int(recording->numberOfChannels()));
+    const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, place, channels)
+                                   : KTAVAudioRecorder::audioSettingsForPreset(
+                                         UserDefaults::defaultRecordingQuality(), place, channels);
     Url backup;
     if (settings.type != AudioFileSettings::Type::Wav && UserDefaults::isTrashcanEnabled())
         backup = KT_uniqueFileURLWithName(place.deletingPathExtension().lastPathComponent(), u"wav"_qs,

@@ -85,6 +85,9 @@ public:
     static qint64 presetForSampleRate(double sampleRate);
     static AudioFileSettings audioSettingsForPreset(qint64 preset, const Url &fileURL, int numberOfChannels);
     static qint64 presetForAudioSettings(const AudioFileSettings &settings);
+    /// For more sound beside what has that rate. It's kept, or the nearest is taken that can be recorded.
+    static AudioFileSettings audioSettingsForSampleRate(
+        double sampleRate, const Url &fileURL, int numberOfChannels);
     /// 0 for an invalid format.
     static double secondsFromFramePosition(qint64 framePosition, const AudioFormat &fileFormat);
     /// Rounds down. The largest number for an infinite time.

@@ -1,8 +1,14 @@
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 
+#include "Platform/Audio/AacBitRates.h"
+
+#include <algorithm>
 #include <cmath>
 
 namespace {
+/// Files may claim any.
+constexpr double LowestSampleRate = 8000, HighestSampleRate = 192000;
+
 struct Preset {
     int sampleRate, bitDepth, quality;
 };
@@ -42,6 +48,16 @@ AudioFileSettings KTAVAudioRecorder::audioSettingsForPreset(
 
 qint64 KTAVAudioRecorder::presetForAudioSettings(const AudioFileSettings &settings) {
     return presetForSampleRate(settings.format.sampleRate);
+}
+
+AudioFileSettings KTAVAudioRecorder::audioSettingsForSampleRate(
+    double sampleRate, const Url &fileURL, int numberOfChannels) {
+    AudioFileSettings settings =
+        audioSettingsForPreset(presetForSampleRate(sampleRate), fileURL, numberOfChannels);
+    settings.format.sampleRate = int(std::clamp(sampleRate, LowestSampleRate, HighestSampleRate));
+    if (settings.type == AudioFileSettings::Type::M4a)
+        settings.format.sampleRate = aacSampleRate(settings.format.sampleRate);
+    return settings;
 }
 
 double KTAVAudioRecorder::secondsFromFramePosition(qint64 framePosition, const AudioFormat &fileFormat) {

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "SonveraShared/Audio/KTAVAudioRecorder.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/SourceDescriptions.h"
@@ -307,30 +308,11 @@ void Recording::setDBIVolume(double value) {
 }
 
 double Recording::sampleRateFromQuality(quint64 quality) {
-    switch (quality) {
-    case 1:
-        return 16000;
-    case 2:
-        return 44100;
-    case 3:
-        return 48000;
-    default:
-        return 8000;
-    }
+    return KTAVAudioRecorder::sampleRateForPreset(quality <= 3 ? qint64(quality) : 0);
 }
 
 quint64 Recording::qualityFromSampleRate(double sampleRate) {
-    switch (qint64(sampleRate)) {
-    case 16000:
-    case 22050:
-        return 1;
-    case 44100:
-        return 2;
-    case 48000:
-        return 3;
-    default:
-        return 0;
-    }
+    return quint64(KTAVAudioRecorder::presetForSampleRate(sampleRate));
 }
 
 bool Recording::containsAudio() const {

@@ -2,6 +2,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -70,6 +71,36 @@ TEST_F(RecordingAudioManagerTest, PlacesTakes) {
         EXPECT_EQ(memo->sourceFileDescriptions().size(), segments);
         expectSound(*memo, sound);
         EXPECT_THAT(errors, testing::IsEmpty());
+    }
+}
+
+TEST_F(RecordingAudioManagerTest, RecordsMoreSoundAsTheMemoHasIt) {
+    const struct {
+        double rate;
+        int wav, m4a;
+    } cases[] = {{22050, 22050, 22050}, {24000, 24000, 24000}, {32000, 32000, 32000}, {44100, 44100, 44100},
+        {48000, 48000, 48000}, {50000, 50000, 48000}, {88200, 88200, 88200}, {96000, 96000, 96000}};
+    for (const auto &[rate, wav, m4a] : cases) {
+        for (const auto &[format, expected] : {std::pair(u"wav"_qs, wav), {u"m4a"_qs, m4a}}) {
+            SCOPED_TRACE(testing::Message() << qPrintable(format) << " of " << rate << " Hz");
+            UserDefaults::setCompressNewRecordings(format == u"m4a");
+            const auto memo = newMemo(u"Memo"_qs, format);
+            memo->setSampleRate(rate);
+            load(memo, Mode::RecordingMode);
+            record(300, 1);
+            // The next take gets a file of its own.
+            coordinator->stop();
+            finishWork();
+            record(500, 1);
+            coordinator->stop();
+            finishWork();
+            expectSound(*memo, {{300, 1}, {500, 1}});
+            const QVariantList parts = memo->sourceFileDescriptions();
+            ASSERT_EQ(parts.size(), 2);
+            for (const QVariant &part : parts)
+                EXPECT_EQ(AudioFileReader::open(SourceDescription::url(part).path())->format().sampleRate,
+                    expected);
+        }
     }
 }
 

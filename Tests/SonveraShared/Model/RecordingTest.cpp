@@ -116,7 +116,8 @@ TEST(Recording, ConvertsVolumesAndQualities) {
         EXPECT_EQ(Recording::sampleRateFromQuality(quint64(quality)), rate);
         EXPECT_EQ(Recording::qualityFromSampleRate(rate), quint64(quality));
     }
-    EXPECT_EQ(Recording::qualityFromSampleRate(22050), 1U);
+    for (const auto &[rate, quality] : {std::pair(11025.0, 0U), {22050, 1U}, {32000, 2U}, {96000, 3U}})
+        EXPECT_EQ(Recording::qualityFromSampleRate(rate), quality) << rate;
     EXPECT_EQ(Recording::sampleRateFromQuality(9), 8000);
 }
 
