@@ -10,12 +10,12 @@ public:
 
     bool open(Error *error) {
         QVariantList parts = m_recording->sourceFileDescriptions();
-        Url url;
+        m_file = parts.isEmpty() ? m_recording->coordinateReadingURLError(error) : MemoFileAccess();
         if (parts.isEmpty()) {
-            url = m_recording->coordinateReadingURLError(error);
-            if (!url)
+            if (!m_file)
                 return false;
-            parts.append(QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)}});
+            parts.append(
+                QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(m_file.url())}});
         }
         const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, error);
         if (asset)
@@ -41,6 +41,7 @@ public:
 
 private:
     const Recording::Pointer m_recording;
+    MemoFileAccess m_file;
     std::unique_ptr<RenderGraph> m_graph;
 };
 

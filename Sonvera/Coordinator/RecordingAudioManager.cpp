@@ -256,10 +256,10 @@ void RecordingAudioManager::load() {
         load->finish(
             mode == RecordingMode ? loadForRecording(recording) : loadForPlaying(recording, isNormalizing));
         MainLoop::shared().post([weak, load] {
-            const auto loaded = load->take();
+            auto loaded = load->take();
             const auto self = weak.lock();
             if (self && loaded)
-                self->didLoad(*loaded);
+                self->didLoad(std::move(*loaded));
         });
     });
 }
@@ -278,11 +278,12 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
         if (recording->fileName().isEmpty() && !loaded.source.url)
             return loaded;
         // Waits until it's here.
-        const Url url = recording->coordinateReadingURLError(&loaded.error);
-        if (!url)
+        loaded.file = recording->coordinateReadingURLError(&loaded.error);
+        if (!loaded.file)
             return loaded;
-        parts.append(QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
-            {AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition()}});
+        parts.append(
+            QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(loaded.file.url())},
+                {AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition()}});
     }
     for (QVariant &part : parts) {
         QVariantMap description = part.toMap();
@@ -330,14 +331,15 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         }
     }
     loaded.expectation = TakeNotes::expectFirst(recording);
-    loaded.writingURL = recording->coordinateWritingURLError(&loaded.error);
-    if (!loaded.writingURL && !loaded.error)
+    loaded.file = recording->coordinateWritingURLError(&loaded.error);
+    if (!loaded.file && !loaded.error)
         loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
     return loaded;
 }
 
-void RecordingAudioManager::didLoad(const Loaded &loaded) {
-    m_loaded = loaded;
+void RecordingAudioManager::didLoad(Loaded result) {
+    m_loaded = std::move(result);
+    const Loaded &loaded = m_loaded;
     m_isReady = true;
     // How long it is may not have been known before.
     if (std::exchange(m_standsAtEnd, false) && !m_isPositionSetByHand &&
@@ -400,7 +402,7 @@ bool RecordingAudioManager::start() {
         return false;
     }
     // What failed may be possible by now, and files may be other ones.
-    if (m_isReady && (isRecording ? needsWritingURL() || m_recording->convertionProgress()
+    if (m_isReady && (isRecording ? needsFileForFirstTake() || m_recording->convertionProgress()
                                   : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
         load();
     if (!m_isReady) {

@@ -156,8 +156,8 @@ private:
         Source source;
         /// For playing.
         std::optional<AudioAsset> asset;
-        /// For the first take: the memo's own file. Others wait until it's let go.
-        Url writingURL;
+        /// The memo's own: to read while it may be played, or to write for its first take.
+        MemoFileAccess file;
         /// The note of that take.
         std::shared_ptr<const void> expectation;
         Error error;
@@ -167,7 +167,8 @@ private:
         /// The latest one.
         RecordingTake take;
         std::shared_ptr<LiveTranscription::Listener> listener;
-        Url writingURL;
+        /// To the memo's own file; none for a segment.
+        MemoFileAccess access;
         /// Signalled when a segment may have its file.
         std::shared_ptr<Semaphore> isNoted;
         bool hasFailed = false, isNearlyFull = false;
@@ -191,7 +192,7 @@ private:
     static Source sourceOf(const Recording &recording);
     static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
     static Loaded loadForRecording(const Recording::Pointer &recording);
-    void didLoad(const Loaded &loaded);
+    void didLoad(Loaded loaded);
     /// How much of it there is was only found out now.
     void takeDidEnd(const Recording::Pointer &recording, double end);
     void reportLoadingError();
@@ -210,14 +211,15 @@ private:
     void listen(const QString &notification, void (RecordingAudioManager::*call)());
 
     // Recording
-    bool needsWritingURL() const;
+    bool needsFileForFirstTake() const;
     bool startRecording();
     Place nextPlace() const;
     QStringList bookmarksBehind(const RecordingTake &take) const;
     bool prepareTake(Error *error);
-    /// Nothing when it can't be opened. A running recorder then keeps its file.
+    /// The memo's own file with an access to it, else a new segment. Nothing when it can't be opened; a
+    /// running recorder then keeps its file.
     std::optional<OpenFile> openFile(
-        const Recording::Pointer &recording, const Url &url, bool isOwnFile, Error *error);
+        const Recording::Pointer &recording, const Url &url, MemoFileAccess access, Error *error);
     bool record(Error *error);
     void endRecording(bool closesFile);
     void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);
@@ -227,10 +229,10 @@ private:
     void splitIfNeeded();
     /// The next one after the loaded memo, not in the list yet. The completion comes while that is loaded.
     void makeNextRecording(
-        std::function<void(const Recording::Pointer &recording, const Url &url, const QString &title)>
+        std::function<void(const Recording::Pointer &recording, MemoFileAccess file, const QString &title)>
             completion);
     void numberFirstPart(const QString &title);
-    void goOnInNewRecording(const Recording::Pointer &recording, const Url &url, const QString &title);
+    void goOnInNewRecording(const Recording::Pointer &recording, MemoFileAccess file, const QString &title);
 
     // Playing
     bool startPlaying();

@@ -57,8 +57,8 @@ bool isReplacing(const RecordingTake &take) {
 }
 } // namespace
 
-bool RecordingAudioManager::needsWritingURL() const {
-    return !m_file && !m_loaded.writingURL && m_recording->duration() <= 0 &&
+bool RecordingAudioManager::needsFileForFirstTake() const {
+    return !m_file && !m_loaded.file && m_recording->duration() <= 0 &&
            !m_recording->containsSourceFileDescriptions();
 }
 
@@ -120,18 +120,18 @@ bool RecordingAudioManager::prepareTake(Error *error) {
     if (place.isAtEnd)
         m_isInserting = false;
     if (!place.goesOn) {
-        Url url = m_loaded.writingURL;
-        const bool isOwnFile = bool(url);
+        MemoFileAccess access = std::move(m_loaded.file);
+        Url url = access.url();
+        const bool isOwnFile = bool(access);
         if (!isOwnFile) {
             audioLogger()->debug("Audio Manager: Creating a file to store audio");
             const qint64 index = m_recording->insertFileDescriptionAtPosition(place.position);
             url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
         }
-        auto file = openFile(m_recording, url, isOwnFile, error);
+        auto file = openFile(m_recording, url, std::move(access), error);
         // Without a URL, the recorder still has it.
         if (m_file && url)
             leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
-        m_loaded.writingURL = {};
         if (!file) {
             if (!isOwnFile)
                 placeTake(m_recording, {.fileName = url.lastPathComponent()}, 0);
@@ -148,41 +148,39 @@ bool RecordingAudioManager::prepareTake(Error *error) {
 }
 
 std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
-    const Recording::Pointer &recording, const Url &url, bool isOwnFile, Error *error) {
+    const Recording::Pointer &recording, const Url &url, MemoFileAccess access, Error *error) {
     if (!url) {
         audioLogger()->error("Audio Manager: Trying to record to nil url");
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
         return {};
     }
-    // Whoever holds the recorder's URL would hold the memo's file, too.
-    const Url place = Url::fromFilePath(url.path(), false);
     const double rate = recording->sampleRate();
     const int channels = std::max(1, int(recording->numberOfChannels()));
-    const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, place, channels)
+    const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, url, channels)
                                    : KTAVAudioRecorder::audioSettingsForPreset(
-                                         UserDefaults::defaultRecordingQuality(), place, channels);
+                                         UserDefaults::defaultRecordingQuality(), url, channels);
     Url backup;
     if (settings.type != AudioFileSettings::Type::Wav && UserDefaults::isTrashcanEnabled())
-        backup = KT_uniqueFileURLWithName(place.deletingPathExtension().lastPathComponent(), u"wav"_qs,
+        backup = KT_uniqueFileURLWithName(url.deletingPathExtension().lastPathComponent(), u"wav"_qs,
             KTNSFileManagerTrash::defaultManager()->baseURL());
     OpenFile file;
     file.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
     file.take.date = Date::now();
     file.take.recordingUid = recording->uid();
-    file.take.fileName = place.lastPathComponent();
-    file.take.isOwnFile = isOwnFile;
+    file.take.fileName = url.lastPathComponent();
+    file.take.isOwnFile = bool(access);
     file.listener = m_transcription->listen(recording);
     file.take.wordsNote = LiveTranscription::noteOf(file.listener);
     const auto tap = LiveTranscription::tapFor(file.listener);
     bool isOpen = false;
-    if (isOwnFile) {
-        file.writingURL = url;
-        isOpen = m_recorder->setURL(place, backup, settings, tap, error);
+    if (access) {
+        file.access = std::move(access);
+        isOpen = m_recorder->setURL(url, backup, settings, tap, error);
     } else {
         // Whatever happens, nobody takes it for a memo of its own.
         file.isNoted = std::make_shared<Semaphore>();
         isOpen = m_recorder->setNewURL(
-            place, backup, settings, tap, [end = file.isNoted] { end->wait(MostTimeToNote); }, error);
+            url, backup, settings, tap, [end = file.isNoted] { end->wait(MostTimeToNote); }, error);
     }
     if (isOpen)
         return file;
@@ -259,22 +257,23 @@ void RecordingAudioManager::closeTake(
 void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenFile file) {
     LiveTranscription::endAudio(file.listener);
     m_hasLeftTake = m_hasLeftTake || file.hasFailed || file.isPlacedLater;
-    TakeNotes::whileClosing(recording, [weak = std::weak_ptr(sharedFrom(this)), recording, file,
-                                           former = m_recorder->formerFiles()]() mutable {
+    TakeNotes::whileClosing(recording, [weak = std::weak_ptr(sharedFrom(this)), recording,
+                                           file = std::make_shared<OpenFile>(std::move(file)),
+                                           former = m_recorder->formerFiles()] {
         const Error error = former.target->waitUntilClosed();
         // Before anybody looks at the file.
-        file.writingURL = {};
-        if (file.hasFailed || file.isPlacedLater || error)
-            TakeNotes::leave(file.take);
+        file->access = {};
+        if (file->hasFailed || file->isPlacedLater || error)
+            TakeNotes::leave(file->take);
         else
-            TakeNotes::remove(recording, file.take);
+            TakeNotes::remove(recording, file->take);
         recording->queueFileInfoDataRecalculation();
-        if (error && !file.hasFailed)
+        if (error && !file->hasFailed)
             MainLoop::shared().post([weak, recording] {
                 if (const auto self = weak.lock())
                     self->fileDidBreakOff(recording);
             });
-        DispatchQueue::global()->async([recording, former, error, hasFailed = file.hasFailed] {
+        DispatchQueue::global()->async([recording, former, error, hasFailed = file->hasFailed] {
             if (former.backup)
                 former.backup->waitUntilClosed();
             for (const Url &backup : former.backupURLs)
@@ -341,17 +340,17 @@ void RecordingAudioManager::splitIfNeeded() {
         return;
     m_isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
-    makeNextRecording([this](const Recording::Pointer &recording, const Url &url, const QString &title) {
+    makeNextRecording([this](const Recording::Pointer &recording, MemoFileAccess file, const QString &title) {
         // Another take may have begun meanwhile.
         if (m_isTaking && m_isSplitting)
-            goOnInNewRecording(recording, url, title);
+            goOnInNewRecording(recording, std::move(file), title);
         else
             recording->deleteFromDatabase();
     });
 }
 
 void RecordingAudioManager::makeNextRecording(
-    std::function<void(const Recording::Pointer &, const Url &, const QString &)> completion) {
+    std::function<void(const Recording::Pointer &, MemoFileAccess, const QString &)> completion) {
     const qint64 number = m_recording->recordingNumber();
     const QString title = withoutNumber(Recording::titleFromFormat(m_recording->title()), number);
     DispatchQueue::global()->async(
@@ -370,13 +369,13 @@ void RecordingAudioManager::makeNextRecording(
             Error error;
             // Until it has a note of its own.
             const auto expectation = TakeNotes::expectFirst(recording);
-            const Url url = recording->coordinateWritingURLError(&error);
+            const auto file = std::make_shared<MemoFileAccess>(recording->coordinateWritingURLError(&error));
             if (error)
                 audioLogger()->errorWithError(error);
-            MainLoop::shared().post([weak, former, recording, url, title, completion, expectation] {
+            MainLoop::shared().post([weak, former, recording, file, title, completion, expectation] {
                 const auto self = weak.lock();
                 if (self && self->m_recording == former)
-                    completion(recording, url, title);
+                    completion(recording, std::move(*file), title);
                 else
                     recording->deleteFromDatabase();
             });
@@ -387,17 +386,18 @@ void RecordingAudioManager::startInNewRecording() {
     if (!m_recordingList || !m_recording || m_mode != RecordingMode || m_isRunning)
         return;
     m_startsWhenReady = true;
-    makeNextRecording([this](const Recording::Pointer &recording, const Url &, const QString &title) {
-        // Its user may have changed his mind.
-        if (!m_startsWhenReady || m_isRunning)
-            return recording->deleteFromDatabase();
-        numberFirstPart(title);
-        m_recordingList->addRecording(recording);
-        if (const auto delegate = m_delegate.lock())
-            delegate->recordingAudioManagerWillSplitRecording(this, recording);
-        setRecording(recording, RecordingMode);
-        start();
-    });
+    makeNextRecording(
+        [this](const Recording::Pointer &recording, const MemoFileAccess &, const QString &title) {
+            // Its user may have changed his mind.
+            if (!m_startsWhenReady || m_isRunning)
+                return recording->deleteFromDatabase();
+            numberFirstPart(title);
+            m_recordingList->addRecording(recording);
+            if (const auto delegate = m_delegate.lock())
+                delegate->recordingAudioManagerWillSplitRecording(this, recording);
+            setRecording(recording, RecordingMode);
+            start();
+        });
 }
 
 void RecordingAudioManager::numberFirstPart(const QString &title) {
@@ -408,9 +408,10 @@ void RecordingAudioManager::numberFirstPart(const QString &title) {
 }
 
 void RecordingAudioManager::goOnInNewRecording(
-    const Recording::Pointer &recording, const Url &url, const QString &title) {
+    const Recording::Pointer &recording, MemoFileAccess access, const QString &title) {
     Error error;
-    auto file = openFile(recording, url, true, &error);
+    const Url url = access.url();
+    auto file = openFile(recording, url, std::move(access), &error);
     if (!file) {
         // It goes on in the old memo.
         audioLogger()->errorWithError(error);
@@ -446,7 +447,7 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
         UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
     const Url url = name ? Recording::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
-    auto file = openFile(m_recording, url, false, &error);
+    auto file = openFile(m_recording, url, {}, &error);
     if (!file) {
         // What fits into the old one is still recorded.
         audioLogger()->errorWithError(error);

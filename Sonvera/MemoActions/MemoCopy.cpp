@@ -22,8 +22,8 @@ void makeCopy(const Recording::Pointer &recording, const std::function<void(cons
     Recording::fileOperationQueue()->async([recording, completion] {
         Error error;
         // Waits until what the user has just changed is in the file.
-        const Url source = recording->coordinateReadingURLError(&error);
-        const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source, &error) : Url();
+        const MemoFileAccess source = recording->coordinateReadingURLError(&error);
+        const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source.url(), &error) : Url();
         if (!copy)
             ModelAlert{
                 localizedText(QStringLiteral("CopyingMemoFailedTitle")), error.localizedDescription(), {}}

@@ -16,8 +16,8 @@ bool isAtRest(const Recording &recording) {
 }
 
 bool haveSameSound(Recording &one, Recording &other) {
-    const Url first = one.coordinateReadingURLError(), second = other.coordinateReadingURLError();
-    return first && second && AudioFileConverter::audioContentsEqualAtURL(first, second);
+    const MemoFileAccess first = one.coordinateReadingURLError(), second = other.coordinateReadingURLError();
+    return first && second && AudioFileConverter::audioContentsEqualAtURL(first.url(), second.url());
 }
 
 /// Without the date, which files keep less exactly.

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "InHouseLibrary/Foundation/Addresses/KTNSURL.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
-#include "SonveraShared/Model/Files/MemoFileLock.h"
+#include "SonveraShared/Model/Files/MemoFileAccess.h"
 #include "SonveraShared/Model/Files/ReservedFileName.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
 #include "SonveraShared/Transcription/SVTranscription.h"
@@ -292,12 +291,12 @@ public:
     KTNSProgress::Pointer queueReadBlock(const Accessor &block, bool synchronously = false) {
         return queueReadBlock(block, {}, synchronously);
     }
-    /// To read the file until the URL is let go. Waits for a running save, and for the cloud. Null on
-    /// failure.
-    Url coordinateReadingURLError(Error *error = nullptr);
-    /// To write it, alone. The file lock is held until the URL is let go; saves of this memo wait. Null,
-    /// without an error, while another program has the file.
-    Url coordinateWritingURLError(Error *error = nullptr);
+    /// To read the file beside others. Waits for a running save, and for the cloud to bring the file; not for
+    /// the main thread. None for a memo without a file, without an error, and on failure.
+    MemoFileAccess coordinateReadingURLError(Error *error = nullptr);
+    /// To write it, alone: the file lock is held as long. Waits like the one above, and for whoever writes.
+    /// None, without an error, while another program has the file.
+    MemoFileAccess coordinateWritingURLError(Error *error = nullptr);
     /// What replaces the file, or moves it, takes this first.
     const std::shared_ptr<MemoFileLock> &fileLock() const { return m_fileLock; }
 
@@ -678,8 +677,8 @@ private:
     bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
     bool merge(QVariantList descriptions, const RecordingMergeOptions &options,
         const KTNSProgress::Pointer &progress, Error *error);
-    /// The current URL, coordinated. Null with an error, or without one when there is no file.
-    Url coordinate(KTNSURL::CoordinationType type, Error *error);
+    /// Of the current URL. Null with an error, or without one when there is none.
+    std::shared_ptr<const FileAccess> coordinate(bool isWriting, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
     void reloadAfterRepair();
@@ -778,7 +777,7 @@ private:
 
     std::atomic<qint64> m_recordingNumber = 0;
     std::atomic<bool> m_isDeleted = false;
-    /// How many URLs to write the file through are out.
+    /// How many accesses to write the file are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
     std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false;

@@ -80,8 +80,9 @@ bool Recording::hasDictionaryForPasteboard() {
 }
 
 QVariantMap Recording::dictionaryForPasteboard() {
-    const Url url = isCopyable() ? coordinateReadingURLError() : Url();
-    const QByteArray content = url ? FileManager::defaultManager().contentsOfFile(url.path()) : QByteArray();
+    const MemoFileAccess file = isCopyable() ? coordinateReadingURLError() : MemoFileAccess();
+    const QByteArray content =
+        file ? FileManager::defaultManager().contentsOfFile(file.url().path()) : QByteArray();
     return content.isNull() ? QVariantMap() : QVariantMap{{UTIForFileExtension(format()), content}};
 }
 

@@ -92,53 +92,60 @@ KTNSProgress::Pointer Recording::queueReadBlock(
     return start(forURL ? forURL : currentURL(), false, synchronously, read);
 }
 
-Url Recording::coordinate(KTNSURL::CoordinationType type, Error *error) {
+std::shared_ptr<const FileAccess> Recording::coordinate(bool isWriting, Error *error) {
+    if (MainLoop::shared().isMainThread())
+        systemLog("Coordinating from main thread is not recommended");
     const auto download = createAndSetDownloadProgressIfNeeded();
-    // The block is kept as long as the URL, and comes once more when that goes.
-    const auto problem = std::make_shared<Error>();
-    const Url url = KTNSURL::coordinateURLForURL(
-        currentURL(), type, filePresenter(), {}, [problem](const Error &reason) { *problem = reason; });
+    const Url url = currentURL();
+    FileCoordinator coordinator(filePresenter());
+    std::shared_ptr<const FileAccess> access;
+    Error problem;
+    if (url)
+        access = isWriting ? coordinator.beginWriting(url, 0, &problem)
+                           : coordinator.beginReading(url, 0, &problem);
     if (download)
-        download->setProgressFinishedWithError(url ? Error() : *problem);
-    if (!url && *problem)
-        fail(error, *problem);
-    return url;
+        download->setProgressFinishedWithError(problem);
+    if (problem)
+        fail(error, problem);
+    return access;
 }
 
-Url Recording::coordinateReadingURLError(Error *error) {
+MemoFileAccess Recording::coordinateReadingURLError(Error *error) {
+    MemoFileAccess access;
     const MemoFileLock::Hold hold = m_fileLock->take(error);
     if (!hold)
-        return {};
+        return access;
     followRename();
-    return coordinate(KTNSURL::Reading, error);
+    access.m_access = coordinate(false, error);
+    return access;
 }
 
-Url Recording::coordinateWritingURLError(Error *error) {
+MemoFileAccess Recording::coordinateWritingURLError(Error *error) {
+    MemoFileAccess access;
     if (m_isEditionDisabled)
-        return {};
-    MemoFileLock::Hold hold = m_fileLock->take(error);
+        return access;
+    const MemoFileLock::Hold hold = m_fileLock->take(error);
     if (!hold)
-        return {};
+        return access;
     followRename();
     Error problem;
-    const Url url = coordinate(KTNSURL::ReadingWriting, &problem);
-    if (url) {
-        ++m_askedWriteCoordinations;
-        KTNSURL::of(url)->addCoordinationEndedBlock([self = sharedFrom(this), hold = std::move(hold)](
-                                                        const Url &) { --self->m_askedWriteCoordinations; });
-        return url;
-    }
+    access.m_access = coordinate(true, &problem);
     if (problem)
         iCloudLogger()->errorWithError(problem);
-    if (fileName().isEmpty()) {
-        fail(error, problem);
-        return {};
-    }
-    if (isCurrentURLUbiquitous()) {
+    if (!access.m_access && (fileName().isEmpty() || isCurrentURLUbiquitous())) {
         memosLogger()->error("Error coordinating %@, received nil url", fileName());
-        fail(error, problem ? problem : Error::cocoa(CocoaError::UbiquityServerNotAvailable));
-        return {};
+        if (!problem && isCurrentURLUbiquitous())
+            problem = Error::cocoa(CocoaError::UbiquityServerNotAvailable);
+        fail(error, problem);
+        return access;
     }
-    memosLogger()->error("Error coordinating %@, received nil url. Using uncoordinated access.", fileName());
-    return currentURL();
+    if (!access.m_access) {
+        memosLogger()->error(
+            "Error coordinating %@, received nil url. Using uncoordinated access.", fileName());
+        access.m_uncoordinated = currentURL();
+    }
+    ++m_askedWriteCoordinations;
+    access.m_hold = MemoFileLock::Hold(
+        nullptr, [self = sharedFrom(this), hold](const void *) { --self->m_askedWriteCoordinations; });
+    return access;
 }

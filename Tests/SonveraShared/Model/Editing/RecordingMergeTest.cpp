@@ -137,7 +137,7 @@ TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
     EXPECT_EQ(files(), (QStringList{u"Copy.wav"_qs, u"Lost.m4a"_qs, u"New Played.m4a"_qs, u"Parts.wav"_qs,
                            u"Whole.wav"_qs}));
     ASSERT_TRUE(QFile::rename(place(u"New Played.m4a"_qs), place(u"Played once more.m4a"_qs)));
-    EXPECT_EQ(played->coordinateReadingURLError().lastPathComponent(), u"Played once more.m4a"_qs);
+    EXPECT_EQ(played->coordinateReadingURLError().url().lastPathComponent(), u"Played once more.m4a"_qs);
 
     ASSERT_TRUE(QFile::remove(place(u"Lost.m4a"_qs)));
     lost->convertToAAC(0);

@@ -40,14 +40,13 @@ TEST_F(RecordingFileAccessTest, JobsTellWhetherTheySucceeded) {
 
 TEST_F(RecordingFileAccessTest, WhoeverWritesIsAlone) {
     Error error;
-    Url writing = memo->coordinateWritingURLError(&error);
-    ASSERT_EQ(writing, url);
+    MemoFileAccess writing = memo->coordinateWritingURLError(&error);
+    ASSERT_EQ(writing.url(), url);
+    // An address is only that.
+    const QVariant address = QVariant::fromValue(writing.url());
     EXPECT_FALSE(memo->fileLock()->takeIfFree());
     std::atomic<bool> isReading = false;
-    std::thread reader([&] {
-        const Url reading = memo->coordinateReadingURLError();
-        isReading = !reading.isNull();
-    });
+    std::thread reader([&] { isReading = bool(memo->coordinateReadingURLError()); });
     EXPECT_FALSE(isReading);
     writing = {};
     reader.join();
@@ -59,8 +58,8 @@ TEST_F(RecordingFileAccessTest, GivesNothingAwayWhileAnotherProgramHasTheFile) {
     FilePresenter::Reacquirer reacquire;
     memo->relinquishToReader([&](const auto &call) { reacquire = call; });
     Error error;
-    EXPECT_TRUE(memo->coordinateWritingURLError(&error).isNull());
+    EXPECT_FALSE(memo->coordinateWritingURLError(&error));
     EXPECT_FALSE(error);
     reacquire();
-    EXPECT_EQ(memo->coordinateWritingURLError(&error), url);
+    EXPECT_EQ(memo->coordinateWritingURLError(&error).url(), url);
 }
