@@ -3,6 +3,7 @@
 #include "Platform/Audio/SpeedSource.h"
 #include "Platform/AudioDevices/LevelMeter.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Thread.h"
 
 #include <algorithm>
 #include <array>
@@ -43,7 +44,7 @@ public:
     bool open(AudioSession &session, std::function<void(const Error &)> failed, Error *error) {
         m_stream = session.open({AudioDevices::Direction::Output, m_ring, std::move(failed)}, error);
         if (m_stream)
-            m_thread = std::thread([this] { run(); });
+            m_thread = newThread([this] { run(); });
         return m_stream != nullptr;
     }
 

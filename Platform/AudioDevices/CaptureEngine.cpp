@@ -2,6 +2,7 @@
 #include "Platform/AudioDevices/LevelMeter.h"
 #include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Thread.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -50,7 +51,7 @@ struct CaptureEngine::Sinks {
             try {
                 tap(portion);
             } catch (const Exception &exception) {
-                qWarning("A tap ended with %s", exception.what());
+                noteCaughtException(exception, u"A tap"_qs);
             }
             portion.resize(whole);
         }
@@ -85,7 +86,7 @@ public:
     bool open(AudioSession &session, std::function<void(const Error &)> failed, Error *error) {
         m_stream = session.open({Direction::Input, m_ring, std::move(failed)}, error);
         if (m_stream)
-            m_thread = std::thread([this] { run(); });
+            m_thread = newThread([this] { run(); });
         return m_stream != nullptr;
     }
 

@@ -1,6 +1,7 @@
 #include "Platform/Files/FileWatcher.h"
 
 #include "Platform/Files/FileTree.h"
+#include "Platform/Kernel/Thread.h"
 
 #include <cerrno>
 #include <mutex>
@@ -238,7 +239,7 @@ struct FileWatcher::Private {
 
 FileWatcher::FileWatcher(Handler handler)
     : d(new Private{std::move(handler)}) {
-    d->thread = std::thread([this] { d->run(); });
+    d->thread = newThread([this] { d->run(); });
 }
 
 FileWatcher::~FileWatcher() {

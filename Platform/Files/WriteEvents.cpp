@@ -1,6 +1,7 @@
 #include "Platform/Files/WriteEvents.h"
 
 #include "Platform/Files/FileTree.h"
+#include "Platform/Kernel/Thread.h"
 
 #include <map>
 #include <set>
@@ -45,7 +46,7 @@ public:
 private:
     WriteEvents() {
         if (m_events >= 0)
-            std::thread([this] { run(); }).detach();
+            newThread([this] { run(); }).detach();
     }
 
     void run() {

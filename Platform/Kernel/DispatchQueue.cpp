@@ -83,7 +83,7 @@ struct DispatchQueue::Private {
             try {
                 job.run();
             } catch (const Exception &exception) {
-                qWarning("A job of queue \"%s\" ended with %s", qPrintable(label), exception.what());
+                noteCaughtException(exception, "A job of queue \"" + label + '"');
             }
             job.run = nullptr;
             lock.lock();

@@ -149,7 +149,7 @@ struct MainLoop::Private {
             try {
                 call();
             } catch (const Exception &exception) {
-                qWarning("A call of the main loop ended with %s", exception.what());
+                noteCaughtException(exception, QStringLiteral("A call of the main loop"));
             }
         }
         setAlarm();

@@ -1,5 +1,7 @@
 #include "Platform/Kernel/ThreadPool.h"
 
+#include "Platform/Kernel/Thread.h"
+
 #include <chrono>
 #include <system_error>
 #include <thread>
@@ -14,7 +16,7 @@ constexpr auto timeToFinish = 1s;
 
 ThreadPool::ThreadPool()
     : m_places(std::max(16u, 2 * std::thread::hardware_concurrency())) {
-    std::thread([this] { watch(); }).detach();
+    newThread([this] { watch(); }).detach();
     finishAtExit();
 }
 
@@ -56,7 +58,7 @@ void ThreadPool::startThread() {
         m_added.notify_one();
     } else {
         try {
-            std::thread([this] { work(); }).detach();
+            newThread([this] { work(); }).detach();
             ++m_idle; // Counts from now on, so that the next job sees it.
         } catch (const std::system_error &) {
             isBacklogged = true; // Out of threads: the watcher tries again.

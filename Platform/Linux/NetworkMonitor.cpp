@@ -1,8 +1,10 @@
 #include "Platform/Linux/NetworkMonitor.h"
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Thread.h"
 #include "Platform/Network/NetworkRoute.h"
 
+#include <QDir>
 #include <QFile>
 #include <QString>
 
@@ -118,6 +120,12 @@ NetworkPath networkPathToLocalNetwork() {
     return {found, found, false};
 }
 
+bool hasCellularInterface() {
+    const QStringList names =
+        QDir(QStringLiteral("/sys/class/net")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    return std::any_of(names.begin(), names.end(), isCellularInterface);
+}
+
 struct NetworkMonitor::Private {
     int netlink = -1;
     int ending = -1;
@@ -153,7 +161,7 @@ NetworkMonitor::NetworkMonitor(std::function<void()> changed)
         return;
     d->ending = ::eventfd(0, EFD_CLOEXEC);
     if (d->ending >= 0)
-        d->thread = std::thread([state = d.get(), weak = std::weak_ptr(d)] { state->watch(weak); });
+        d->thread = newThread([state = d.get(), weak = std::weak_ptr(d)] { state->watch(weak); });
 }
 
 NetworkMonitor::~NetworkMonitor() {

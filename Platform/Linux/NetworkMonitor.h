@@ -19,6 +19,8 @@ struct NetworkPath {
 NetworkPath networkPathTo(const QByteArray &socketAddress);
 /// The way to the local network: any one that isn't cellular.
 NetworkPath networkPathToLocalNetwork();
+/// Whether the device has a modem for a mobile network.
+bool hasCellularInterface();
 
 /// Calls `changed` on the main thread after interfaces, addresses or routes have changed, once for changes
 /// that come together, until it goes.

@@ -1,5 +1,7 @@
 #include "Platform/Network/TransferThread.h"
 
+#include "Platform/Kernel/Thread.h"
+
 #include <csignal>
 
 TransferThread &TransferThread::shared() {
@@ -14,7 +16,7 @@ TransferThread &TransferThread::shared() {
 TransferThread::TransferThread() {
     curl_global_init(CURL_GLOBAL_DEFAULT);
     m_multi = curl_multi_init();
-    m_thread = std::thread([this] { run(); });
+    m_thread = newThread([this] { run(); });
 }
 
 void TransferThread::post(std::function<void()> call) {

@@ -1,16 +1,29 @@
 #pragma once
 
+#include "Platform/Kernel/ClassRegistry.h"
+
 #include <QStringList>
 
 #include <functional>
+
+struct MailDraft {
+    QStringList recipients = {};
+    QString subject = {};
+    QString text = {};
+    /// Files are attached under their own names; those that can't be read are left out.
+    QStringList attachedPaths = {};
+};
 
 /// Opens a new mail for the user, who decides what becomes of it. The class registry knows the one of this
 /// program as "MailComposer"; without it there is no mail. Main thread only.
 class MailComposer {
 public:
     virtual ~MailComposer() = default;
+    /// Null when there is no mail.
+    static std::shared_ptr<MailComposer> create() {
+        return ClassRegistry::shared().make<MailComposer>(QStringLiteral("MailComposer"));
+    }
 
-    /// Files are attached under their own names; those that can't be read are left out. The completion comes
-    /// on the main thread once the mail stands before the user, or can't be shown.
-    virtual void composeMail(const QStringList &attachedPaths, std::function<void()> completion) = 0;
+    /// The completion comes on the main thread once the mail stands before the user, or can't be shown.
+    virtual void composeMail(const MailDraft &mail, std::function<void()> completion) = 0;
 };

@@ -39,6 +39,27 @@ void postChange() {
     NotificationCenter::defaultCenter().post(Defaults::didChange);
 }
 
+QString textOf(const QVariant &value) {
+    if (isBoolean(value))
+        return value.toBool() ? QStringLiteral("1") : QStringLiteral("0");
+    return isText(value) || isNumber(value) ? value.toString() : QString();
+}
+
+double realOf(const QVariant &value) {
+    return isNumber(value) ? value.toDouble() : textOf(value).trimmed().toDouble();
+}
+
+qint64 integerOf(const QVariant &value) {
+    if (isBoolean(value) || isInteger(value))
+        return value.toLongLong();
+    bool isWhole = false;
+    const qint64 number = textOf(value).trimmed().toLongLong(&isWhole);
+    if (isWhole)
+        return number;
+    const double rounded = std::trunc(realOf(value));
+    return std::abs(rounded) < 9.2e18 ? qint64(rounded) : 0;
+}
+
 Secrets::Attributes attributesOfSecret(const QString &key) {
     return {{QStringLiteral("Setting"), key}};
 }
@@ -211,6 +232,11 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 
     QVariant value(const QString &key) const {
         const std::lock_guard lock(mutex);
+        return lockedValue(key);
+    }
+
+    /// With the mutex held.
+    QVariant lockedValue(const QString &key) const {
         for (const QVariantMap *values : {&stored, &managed, &registered}) {
             if (const auto found = values->constFind(key); found != values->cend())
                 return *found;
@@ -282,6 +308,18 @@ void Defaults::set(const QString &key, const QVariant &value) {
     postChange();
 }
 
+qint64 Defaults::increment(const QString &key) {
+    qint64 value;
+    {
+        const std::lock_guard lock(d->mutex);
+        value = integerOf(d->lockedValue(key)) + 1;
+        d->stored.insert(key, value);
+        d->scheduleWrite();
+    }
+    postChange();
+    return value;
+}
+
 void Defaults::remove(const QString &key) {
     d->readSecretIfNeeded(key);
     {
@@ -321,27 +359,15 @@ void Defaults::keepSecret(const QString &key) {
 }
 
 QString Defaults::string(const QString &key) const {
-    const QVariant found = value(key);
-    if (isBoolean(found))
-        return found.toBool() ? QStringLiteral("1") : QStringLiteral("0");
-    return isText(found) || isNumber(found) ? found.toString() : QString();
+    return textOf(value(key));
 }
 
 qint64 Defaults::integer(const QString &key) const {
-    const QVariant found = value(key);
-    if (isBoolean(found) || isInteger(found))
-        return found.toLongLong();
-    bool isWhole = false;
-    const qint64 number = string(key).trimmed().toLongLong(&isWhole);
-    if (isWhole)
-        return number;
-    const double rounded = std::trunc(real(key));
-    return std::abs(rounded) < 9.2e18 ? qint64(rounded) : 0;
+    return integerOf(value(key));
 }
 
 double Defaults::real(const QString &key) const {
-    const QVariant found = value(key);
-    return isNumber(found) ? found.toDouble() : string(key).trimmed().toDouble();
+    return realOf(value(key));
 }
 
 bool Defaults::boolean(const QString &key) const {

@@ -26,6 +26,8 @@ public:
     /// An invalid value removes the key. One that property lists don't know is a caller's fault and throws.
     void set(const QString &key, const QVariant &value);
     void remove(const QString &key);
+    /// Adds 1 to a number and answers the sum. No count is lost, however many threads add.
+    qint64 increment(const QString &key);
     /// Whether value() has an answer.
     bool contains(const QString &key) const;
     /// All that value() answers.

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Thread.h"
 #include "Platform/Linux/ThreadPriority.h"
 #include "SonveraShared/Audio/AudioExport.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
@@ -50,7 +51,7 @@ KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, c
         Error error;
         bool isWritten = false;
         // On a thread of its own, since there is no way back from a low priority.
-        std::thread([&] {
+        newThread([&] {
             lowerThreadPriority();
             isWritten = work(*progress, &error);
         }).join();

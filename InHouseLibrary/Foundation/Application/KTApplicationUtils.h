@@ -31,6 +31,13 @@ public:
 
     /// What the device has left; 0 when that can't be read.
     static quint64 freeMemoryBytesCount();
+
+    /// Whether crash reports name functions readably. Else each line is as the system writes it.
+    bool sendStackTraceWithExceptionDescription() const { return m_sendsReadableStack; }
+    void setSendStackTraceWithExceptionDescription(bool sends) { m_sendsReadableStack = sends; }
+
+private:
+    std::atomic<bool> m_sendsReadableStack = true;
 };
 
 /// Brackets a throttled span.

@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/Thread.h"
 
 #include <condition_variable>
 #include <cstdio>
@@ -33,8 +34,7 @@ struct KTNSSharedThread::Loop {
             try {
                 block();
             } catch (const Exception &exception) {
-                qWarning(
-                    "KTLibrary: a block of thread %s ended with %s", logTag.constData(), exception.what());
+                noteCaughtException(exception, "KTLibrary: a block of thread " + tag);
             }
             block = nullptr;
             lock.lock();
@@ -73,7 +73,7 @@ std::shared_ptr<KTNSSharedThread> KTNSSharedThread::sharedThreadFor(const QStrin
         shared = ::make<KTNSSharedThread>();
         shared->m_loop->tag = tag;
         shared->m_loop->logTag = tag.toUtf8();
-        std::thread thread([loop = shared->m_loop] { loop->run(); });
+        std::thread thread = newThread([loop = shared->m_loop] { loop->run(); });
         pthread_setname_np(thread.native_handle(), shared->m_loop->logTag.left(15).constData());
         thread.detach();
     }

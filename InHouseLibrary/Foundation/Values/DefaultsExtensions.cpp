@@ -3,9 +3,7 @@
 #include "Platform/Kernel/Values.h"
 
 qint64 KT_incrementIntegerForKey(Defaults &defaults, const QString &key) {
-    const qint64 value = defaults.integer(key) + 1;
-    defaults.set(key, value);
-    return value;
+    return defaults.increment(key);
 }
 
 bool KT_updateDailyIntegerForKey(Defaults &defaults, const QString &key, Date date) {

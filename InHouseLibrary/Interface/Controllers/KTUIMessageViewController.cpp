@@ -5,11 +5,11 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIMessageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/ProgressBar.h"
-#include "Platform/Optional/PageViews.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -135,14 +135,12 @@ void KTUIMessageViewController::viewDidAppear(bool animated) {
     KTUIViewControllerOrientable::viewDidAppear(animated);
     if (const QWidget *focused = QApplication::focusWidget(); !focused || !view()->isAncestorOf(focused))
         focusFirstAnswer(Qt::MouseFocusReason);
-    if (const auto views = PageViews::shared())
-        views->logPageViewStart(pagePath);
+    KTAKAnalyticsHelper::logPageViewStart(pagePath);
 }
 
 void KTUIMessageViewController::viewDidDisappear(Departure departure, bool animated) {
     KTUIViewControllerOrientable::viewDidDisappear(departure, animated);
-    if (const auto views = PageViews::shared())
-        views->logPageViewEnd(pagePath);
+    KTAKAnalyticsHelper::logPageViewEnd(pagePath);
 }
 
 void KTUIMessageViewController::preparePresentation(Presentation &presentation) {

@@ -18,7 +18,6 @@ namespace {
 using Words = SettingsDescriptionWords;
 const QString logsClass = QStringLiteral("KTUILogsViewController");
 const QString logClass = QStringLiteral("KTUILogViewController");
-const QString mailComposerClass = QStringLiteral("MailComposer");
 constexpr qint64 highLevel = std::numeric_limits<qint64>::max();
 
 bool hasLogFile(const QString &identifier) {
@@ -31,8 +30,8 @@ public:
     void init() {
         addAction(QStringLiteral("deleteLogs"), [](const Call &) { deleteLogs(); });
         addAction(QStringLiteral("sendLogs"), sendLogs);
-        addMethod(QStringLiteral("EMailAvailable"),
-            [](const Call &) { return ClassRegistry::shared().contains(mailComposerClass); });
+        addMethod(
+            QStringLiteral("EMailAvailable"), [](const Call &) { return MailComposer::create() != nullptr; });
     }
 
 private:
@@ -61,8 +60,8 @@ private:
                     if (cell)
                         cell->setType(KTUIDetailTableViewCell::Type::Plain);
                 };
-                if (const auto composer = ClassRegistry::shared().make<MailComposer>(mailComposerClass))
-                    composer->composeMail(paths, stopWaiting);
+                if (const auto composer = MailComposer::create())
+                    composer->composeMail({.attachedPaths = paths}, stopWaiting);
                 else
                     stopWaiting();
             });

@@ -144,8 +144,8 @@ TEST_F(LogsTest, ChoicesTakeEffect) {
 
 class Mail : public Object, public MailComposer {
 public:
-    void composeMail(const QStringList &paths, std::function<void()> completion) override {
-        for (const QString &path : paths)
+    void composeMail(const MailDraft &mail, std::function<void()> completion) override {
+        for (const QString &path : mail.attachedPaths)
             attached << path.section(u'/', -1);
         completion();
     }

@@ -1,0 +1,22 @@
+#include "InHouseLibrary/Usage/MakerServices.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+
+#include <QHostAddress>
+
+Url KT_servicesURLWithPath(const QString &path, const QString &query) {
+    QString base = KTLibrarySettings::sharedSettings().objectForKey(u"ServicesURL"_qs).toString();
+    while (base.endsWith(u'/'))
+        base.chop(1);
+    const Url url = Url::fromString(base + path);
+    if (!KT_isSafeServer(url))
+        return {};
+    return query.isNull() ? url : KT_URLReplacingQuery(url, query);
+}
+
+bool KT_isSafeServer(const Url &url) {
+    const QString scheme = url.scheme().toLower(), host = url.host();
+    const bool isHere = host == u"localhost" || QHostAddress(host).isLoopback();
+    return !host.isEmpty() && (scheme == u"https" || (scheme == u"http" && isHere));
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Platform/Kernel/Url.h"
+
+// The web services of the program's maker. The library setting "ServicesURL" names their base; while it is
+// empty, nothing is ever sent to them.
+
+/// Null when there is none, or when what is sent there could be read on its way. The path begins with "/".
+Url KT_servicesURLWithPath(const QString &path, const QString &query = {});
+/// Whether nobody on the way can read or change what is exchanged: it's https, or stays on this device.
+bool KT_isSafeServer(const Url &url);
