@@ -32,6 +32,7 @@ void ReportQueue::wait() {
 
 void ReportQueue::dispatch() {
     const std::lock_guard lock(monitor());
+    m_isHurried = m_isSending;
     if (m_isSending || m_reports.isEmpty())
         return;
     m_isSending = true;
@@ -60,6 +61,8 @@ void ReportQueue::didSend(const QVariantList &reports, bool isDelivered) {
     if (!isDelivered)
         m_reports = (reports + m_reports)
                         .mid(std::max<qsizetype>(0, reports.size() + m_reports.size() - MostReports));
+    else if (m_isHurried)
+        dispatch();
     if (!m_reports.isEmpty())
         wait();
 }

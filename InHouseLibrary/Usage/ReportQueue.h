@@ -27,5 +27,7 @@ private:
     // Guarded by the monitor.
     QVariantList m_reports;
     bool m_isSending = false;
+    /// What came while others were being sent shall follow at once.
+    bool m_isHurried = false;
     Timer m_timer;
 };
