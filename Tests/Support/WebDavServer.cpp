@@ -1,45 +1,13 @@
 #include "Tests/Support/WebDavServer.h"
 
-#include "Tests/Support/TestFiles.h"
-
 #include <QStringList>
 
 #include <gtest/gtest.h>
 
-#include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-// Not a QProcess: the thread sanitizer doesn't survive how that one forks.
 WebDavServer::WebDavServer() {
     qputenv("no_proxy", "*");
-    int input[2], output[2];
-    EXPECT_EQ(::pipe2(input, O_CLOEXEC) | ::pipe2(output, O_CLOEXEC), 0);
-    posix_spawn_file_actions_t actions;
-    ::posix_spawn_file_actions_init(&actions);
-    ::posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
-    ::posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
-    QByteArray program = sourceFile(QStringLiteral("Tests/Peers/webdav-server")).toUtf8();
-    QByteArray folder = m_folder.path().toUtf8();
-    char *arguments[] = {program.data(), folder.data(), nullptr};
-    EXPECT_EQ(::posix_spawn(&m_process, program.constData(), &actions, nullptr, arguments, environ), 0);
-    ::posix_spawn_file_actions_destroy(&actions);
-    ::close(input[0]);
-    ::close(output[1]);
-    m_input = input[1];
-
-    QByteArray line;
-    for (char character = 0; ::read(output[0], &character, 1) == 1 && character != '\n';)
-        line += character;
-    ::close(output[0]);
-    const QStringList ports = QString::fromUtf8(line).split(u' ');
+    const QStringList ports = m_server.firstLine().split(u' ');
     EXPECT_EQ(ports.size(), 2);
     http = "127.0.0.1:" + ports.first();
     https = "127.0.0.1:" + ports.last();
-}
-
-WebDavServer::~WebDavServer() {
-    ::close(m_input);
-    ::waitpid(m_process, nullptr, 0);
 }

@@ -6,6 +6,9 @@
 
 #include <QRandomGenerator>
 
+#include <arpa/inet.h>
+
+#include <array>
 #include <optional>
 
 namespace {
@@ -93,6 +96,33 @@ Node bitString(const QByteArray &content) {
     // No bit of the last byte is unused.
     return KTNSASN1::dataWithASN1ObjectType(ASN1::BitString, QByteArray(1, '\0') + content);
 }
+
+/// An object whose meaning only its place tells.
+QByteArray tagged(uchar tag, const QByteArray &content) {
+    QByteArray data = KTNSASN1::dataWithASN1ObjectType(ASN1::OctetString, content);
+    data[0] = char(tag);
+    return data;
+}
+
+QByteArray alternativeName(const QString &name) {
+    std::array<char, 16> address;
+    for (const auto &[family, size] : {std::pair(AF_INET, 4), std::pair(AF_INET6, 16)})
+        if (inet_pton(family, name.toLatin1().constData(), address.data()) == 1)
+            return tagged(0x87, QByteArray(address.data(), size));
+    return tagged(0x82, name.toUtf8());
+}
+
+/// The certificate's extensions, with "subjectAltName" as the only one.
+QByteArray extensions(const QStringList &alternativeNames) {
+    QByteArray names;
+    for (const QString &name : alternativeNames)
+        names += alternativeName(name);
+    const auto sequence = [](const QByteArray &content) {
+        return KTNSASN1::dataWithASN1ObjectType(ASN1::Sequence, content);
+    };
+    const QByteArray value = KTNSASN1::dataWithASN1ObjectType(ASN1::OctetString, sequence(names));
+    return tagged(0xA3, sequence(sequence(QByteArray::fromHex("0603551D11") + value)));
+}
 } // namespace
 
 std::shared_ptr<KTNSLogger> KTNSASN1::logger() {
@@ -142,7 +172,7 @@ KTNSASN1Object KTNSASN1::arrayWithX509NameEntries(const QVariantMap &entries) {
 }
 
 QByteArray KTNSASN1::dataWithSelfSignedX509PublicKey(const RsaKey &publicKey, const RsaKey &privateKey,
-    int validityDays, const QVariantMap &nameEntries, Error *error) {
+    int validityDays, const QVariantMap &nameEntries, Error *error, const QStringList &alternativeNames) {
     const QByteArray keyData = publicKey.publicKey().data(error);
     if (keyData.isNull())
         return {};
@@ -151,12 +181,13 @@ QByteArray KTNSASN1::dataWithSelfSignedX509PublicKey(const RsaKey &publicKey, co
     const Node name = arrayWithX509NameEntries(nameEntries);
     const qint64 serialNumber = qint64(QRandomGenerator::system()->generate64() >> 1);
     const Date now = Date::now();
-    const QByteArray certificate = dataWithASN1Object(
-        Node::sequence({version, serialNumber, signatureAlgorithm, name,
-            Node::sequence(
-                {QVariant::fromValue(now), QVariant::fromValue(now.addingSeconds(validityDays * 86400.0))}),
-            name, Node::sequence({algorithm("06092A864886F70D010101"), bitString(keyData)})}),
-        error);
+    Node contents = Node::sequence({version, serialNumber, signatureAlgorithm, name,
+        Node::sequence(
+            {QVariant::fromValue(now), QVariant::fromValue(now.addingSeconds(validityDays * 86400.0))}),
+        name, Node::sequence({algorithm("06092A864886F70D010101"), bitString(keyData)})});
+    if (!alternativeNames.isEmpty())
+        contents.elements.push_back(extensions(alternativeNames));
+    const QByteArray certificate = dataWithASN1Object(contents, error);
     const QByteArray signature =
         certificate.isNull() ? QByteArray() : privateKey.signature(certificate, error);
     if (signature.isNull())

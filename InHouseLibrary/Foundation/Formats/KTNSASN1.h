@@ -72,7 +72,9 @@ public:
 
     /// A name from the entries "CN", "SN", "C", "L", "ST", "O" and "OU"; others are skipped.
     static KTNSASN1Object arrayWithX509NameEntries(const QVariantMap &entries);
-    /// A version 3 certificate, valid from now. Null, with an error, when a key can't be used.
+    /// A version 3 certificate, valid from now, also for the alternative names: hosts and addresses. Null,
+    /// with an error, when a key can't be used.
     static QByteArray dataWithSelfSignedX509PublicKey(const RsaKey &publicKey, const RsaKey &privateKey,
-        int validityDays, const QVariantMap &nameEntries, Error *error = nullptr);
+        int validityDays, const QVariantMap &nameEntries, Error *error = nullptr,
+        const QStringList &alternativeNames = {});
 };

@@ -92,13 +92,16 @@ TEST(KTNSASN1, CertificateIsSigned) {
         {QStringLiteral("X"), QStringLiteral("skipped")}};
     EXPECT_EQ(KTNSASN1::arrayWithX509NameEntries(names).elements.size(), 1u);
     // Ends after 2049.
-    const QByteArray data = KTNSASN1::dataWithSelfSignedX509PublicKey(key.publicKey(), key, 365 * 40, names);
+    const QByteArray data = KTNSASN1::dataWithSelfSignedX509PublicKey(
+        key.publicKey(), key, 365 * 40, names, nullptr, {"host.local", "10.0.0.7", "fd00::7"});
     const auto *bytes = reinterpret_cast<const unsigned char *>(data.constData());
     X509 *certificate = d2i_X509(nullptr, &bytes, data.size());
     ASSERT_TRUE(certificate);
     EXPECT_EQ(X509_verify(certificate, X509_get0_pubkey(certificate)), 1);
     EXPECT_EQ(X509_cmp_current_time(X509_get0_notAfter(certificate)), 1);
     EXPECT_EQ(X509_check_host(certificate, "host.local", 0, 0, nullptr), 1);
+    for (const char *address : {"10.0.0.7", "fd00::7"})
+        EXPECT_EQ(X509_check_ip_asc(certificate, address, 0), 1) << address;
     X509_free(certificate);
 
     Error error;
