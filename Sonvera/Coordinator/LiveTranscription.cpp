@@ -1,11 +1,13 @@
 #include "Sonvera/Coordinator/LiveTranscription.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/MemoSound.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QSysInfo>
 #include <QUuid>
 
 namespace {
@@ -24,6 +26,15 @@ SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place
     for (SVTranscriptionSegment &word : words)
         word.timestamp = std::min(word.timestamp, std::max(place.length - 0.001, 0.0));
     return SVTranscription(words);
+}
+
+void logFailure(Date begin, const Error &error) {
+    KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_qs,
+        {.timeSince = begin,
+            .parameters = {{u"Type"_qs, u"ErrorAutomatic"_qs},
+                {u"Error"_qs, error.domain() + u' ' + QString::number(error.code())},
+                {u"OS"_qs, QSysInfo::prettyProductName()}},
+            .handling = u"Error"_qs});
 }
 
 bool hasWordsIn(const SVTranscription &transcription, const HeardStretch &stretch) {
@@ -45,6 +56,7 @@ public:
     std::shared_ptr<SVSpeechRecognizer> recognizer;
     /// How often the memo's sound has changed since.
     int edits = 0;
+    Date begin = Date::now();
     bool hasResult = false, leavesWordsForLater = false;
 
     /// What was put there is heard next.
@@ -201,8 +213,10 @@ void LiveTranscription::didRecognize(
     if (listener->progress && recording->transcriptionProgress() == listener->progress)
         recording->setTranscriptionProgress(nullptr);
     listener->progress = nullptr;
-    if (error && !isCancelled)
+    if (error && !isCancelled) {
+        logFailure(listener->begin, error);
         tellError(*recording, error);
+    }
     if (m_missing == listener)
         m_missing = nullptr;
     recognizeNextMissing();
@@ -331,6 +345,12 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
             recording->setTranscriptionType(
                 recording->transcriptionType() | Recording::AutomaticTranscription);
             recording->commit();
+            KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_qs,
+                {.counterName = u"TranscriptionTaskCount"_qs,
+                    .timeSince = Date::now().addingSeconds(-recording->duration()),
+                    .parameters = {{u"Type"_qs, u"Automatic"_qs},
+                        {u"Id"_qs, listener->note.serviceIdentifier}},
+                    .handling = u"Id"_qs});
             self->leave(listener);
         });
     });

@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Coordinator/RemoteControl.h"
@@ -8,6 +9,10 @@
 
 /// In seconds.
 static constexpr double HeardAsSame = 0.2;
+
+static void logNavigation(const QString &type) {
+    KTAKAnalyticsHelper::logEvent(u"Audio/Navigation"_qs, u"Type"_qs, type);
+}
 
 bool RecordingAudioManager::startPlaying() {
     if (!m_player) {
@@ -41,6 +46,7 @@ bool RecordingAudioManager::startPlaying() {
     }
     m_isPlaying = true;
     audioLogger()->info("Audio Manager: Started audio player");
+    KTAKAnalyticsHelper::logEvent(u"Audio/Play"_qs);
     setRunning(true);
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
@@ -93,6 +99,7 @@ void RecordingAudioManager::performActionForItemEnd() {
 }
 
 bool RecordingAudioManager::skipToPreviousBookmark() {
+    logNavigation(u"Bookmark-"_qs);
     if (!m_recording)
         return false;
     const double now = MainLoop::shared().uptime();
@@ -107,6 +114,7 @@ bool RecordingAudioManager::skipToPreviousBookmark() {
 }
 
 bool RecordingAudioManager::skipToNextBookmark() {
+    logNavigation(u"Bookmark+"_qs);
     if (!m_recording)
         return false;
     const auto bookmark = m_bookmarks->bookmarkAfterPosition(position());
@@ -130,10 +138,12 @@ void RecordingAudioManager::next() {
 }
 
 bool RecordingAudioManager::skipToPreviousRecording() {
+    logNavigation(u"Memo-"_qs);
     return skipToRecording(-1);
 }
 
 bool RecordingAudioManager::skipToNextRecording() {
+    logNavigation(u"Memo+"_qs);
     return skipToRecording(1);
 }
 
@@ -157,6 +167,7 @@ bool RecordingAudioManager::skipToRecording(qint64 distance) {
 Bookmark::Pointer RecordingAudioManager::addBookmarkWithOffset(double seconds) {
     if (!m_recording)
         return nullptr;
+    KTAKAnalyticsHelper::logEvent(u"Data/Create bookmark"_qs);
     return m_bookmarks->addBookmarkAtPosition(
         std::clamp(position() - seconds, 0.0, std::max(duration(), 0.0)));
 }
@@ -164,6 +175,9 @@ Bookmark::Pointer RecordingAudioManager::addBookmarkWithOffset(double seconds) {
 bool RecordingAudioManager::setSpeedMultiplier(double speed) {
     if (!(speed > 0))
         return false;
+    if (speed != 1)
+        KTAKAnalyticsHelper::logEvent(u"Audio/Set speed"_qs, u"Speed"_qs,
+            QString::number(speed, 'f', std::round(speed) == speed ? 0 : 1));
     if (m_isPlaying && !m_player->setRate(float(speed)))
         return false;
     m_speedMultiplier = speed;

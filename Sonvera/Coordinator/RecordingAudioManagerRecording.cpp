@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -55,6 +56,26 @@ QString withoutNumber(const QString &title, qint64 number) {
 bool isReplacing(const RecordingTake &take) {
     return !take.isInserting && take.position() < take.recordingDuration;
 }
+
+QString kindOf(const RecordingTake &take) {
+    return take.isInserting       ? u"Insert"_qs
+           : isReplacing(take)    ? u"Overwrite"_qs
+           : take.position() <= 0 ? u"Create"_qs
+                                  : u"Append"_qs;
+}
+
+void logSilence() {
+    const auto &session = AudioSession::shared();
+    const auto inputs = session->currentRoute().inputs;
+    const auto known = [](const QString &text) { return text.isEmpty() ? u"-"_qs : text; };
+    const QString permissions[] = {u"undt"_qs, u"deny"_qs, u"grnt"_qs};
+    KTAKAnalyticsHelper::logEvent(u"Error/Empty audio input"_qs,
+        {.parameters = {{u"Permission"_qs, permissions[int(session->recordPermission())]},
+             {u"Category"_qs, known(session->category())},
+             {u"Input"_qs, inputs.isEmpty() ? u"-"_qs : known(inputs.first().type)},
+             {u"Other"_qs, session->isOtherAudioPlaying() ? u"Yes"_qs : u"No"_qs}},
+            .handling = KTAKAnalyticsHelperParameterHandlingMerge});
+}
 } // namespace
 
 bool RecordingAudioManager::needsFileForFirstTake() const {
@@ -72,8 +93,10 @@ bool RecordingAudioManager::startRecording() {
     }
     session->audioWillStart(this, AudioCategory::Record);
     Error error;
-    if (prepareTake(&error) && record(&error))
+    if (prepareTake(&error) && record(&error)) {
+        KTAKAnalyticsHelper::logEvent(u"Audio/Record"_qs, u"Type"_qs, kindOf(m_file->take));
         return true;
+    }
     audioLogger()->error("Audio Manager: Failed to start recording");
     audioLogger()->errorWithError(error);
     // Of a take that didn't begin, no trace stays in the memo.
@@ -490,6 +513,8 @@ void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, cons
         // Also after a pause: some of it may only have been on its way to the disk.
         end(true);
     }
+    if (isSilence)
+        logSilence();
     reportError(error);
     if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
         return;

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controls/Sliders/KTUIScrubbingSlider.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -194,6 +195,8 @@ void BookmarkEditingViewController::didSelectRow(TableView *table, const IndexPa
 }
 
 void BookmarkEditingViewController::setPicture(const QByteArray &imageData) {
+    if (!imageData.isEmpty())
+        KTAKAnalyticsHelper::logEvent(u"Data/Set bookmark picture"_qs, u"Origin"_qs, u"BV library"_qs);
     m_newPicture = imageData;
     showPicture();
 }

@@ -47,6 +47,7 @@ public:
     void datePickerControllerDidPickDate(KTUIDatePickerController *, Date) override {}
     void datePickerControllerDidPickTimer(KTUIDatePickerController *, double seconds) override;
 
+    QString pageViewName() const override { return u"Bookmark"_qs; }
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
     void viewDidDisappear(Departure departure, bool animated) override;

@@ -9,6 +9,7 @@ class BookmarksImportViewController : public TextEditViewController {
 public:
     void init(const BookmarkList::Pointer &bookmarks);
 
+    QString pageViewName() const override { return u"Bookmark import"_qs; }
     void viewDidAppear(bool animated) override;
 
 protected:

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/SegmentedControl.h"
@@ -296,7 +297,9 @@ void RefactorRecordingViewController::convert(bool replaces) {
         m_coordinator->stop();
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
-        if (!(replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list)))
+        if (replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list))
+            KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_qs);
+        else
             ModelAlert::notConverted(memo->title(), isBusy ? localizedText("Convert-Busy") : QString())
                 .present();
     }

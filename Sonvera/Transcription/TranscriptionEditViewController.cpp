@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controls/Sharing/KTUIActivity.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Interface/Window.h"
@@ -13,6 +14,7 @@
 #include "Sonvera/Transcription/TranscriptDocument.h"
 
 #include <QLayout>
+#include <QMenu>
 #include <QTextFrame>
 
 using Editor = TranscriptionEditViewController;
@@ -289,7 +291,12 @@ void Editor::share(Format format) {
                     localizedText("Alert-Title-TranscriptNotSent"), error.localizedDescription())
                     ->presentFromViewController(self);
             else if (QWidget *button = self->m_shareItem->view())
-                KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept);
+                QObject::connect(
+                    KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept),
+                    &QMenu::triggered, [](const QAction *action) {
+                        KTAKAnalyticsHelper::logEvent(u"Share/Sent transcription to App"_qs,
+                            u"ActivityType"_qs, action->data().toString());
+                    });
         });
     });
 }

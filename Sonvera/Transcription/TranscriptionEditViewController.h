@@ -34,6 +34,7 @@ public:
         m_delegate = delegate;
     }
 
+    QString pageViewName() const override { return u"Transcription"_qs; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void textViewDidChange(TextView *) override;

@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -147,8 +148,11 @@ Recording::Pointer RecordingListWithDBStorage::recordingCreatingRecordingWithTit
 
 void RecordingListWithDBStorage::optimizeWithCompletion(const std::function<void()> &completion) {
     DispatchQueue::global()->async([database = database(), completion] {
+        const Date begin = Date::now();
         if (database)
             database->compact();
+        KTAKAnalyticsHelper::logEvent(
+            u"Data/Vacuum"_qs, {.timeSince = begin, .handling = KTAKAnalyticsHelperParameterHandlingTime});
         if (completion)
             MainLoop::shared().post(completion);
     });

@@ -5,7 +5,6 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIMessageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
-#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/Presentation.h"
@@ -19,7 +18,6 @@
 #include <cmath>
 
 namespace {
-const QStringList pagePath{QStringLiteral("Welcome")};
 constexpr int SwipeSlop = 10;
 // A page that has been pulled so far goes on by itself.
 constexpr double TurningPoint = 0.4;
@@ -135,12 +133,6 @@ void KTUIMessageViewController::viewDidAppear(bool animated) {
     KTUIViewControllerOrientable::viewDidAppear(animated);
     if (const QWidget *focused = QApplication::focusWidget(); !focused || !view()->isAncestorOf(focused))
         focusFirstAnswer(Qt::MouseFocusReason);
-    KTAKAnalyticsHelper::logPageViewStart(pagePath);
-}
-
-void KTUIMessageViewController::viewDidDisappear(Departure departure, bool animated) {
-    KTUIViewControllerOrientable::viewDidDisappear(departure, animated);
-    KTAKAnalyticsHelper::logPageViewEnd(pagePath);
 }
 
 void KTUIMessageViewController::preparePresentation(Presentation &presentation) {

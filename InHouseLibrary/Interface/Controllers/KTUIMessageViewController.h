@@ -84,10 +84,10 @@ protected:
     virtual void didReceiveEventType(Event event);
     virtual void willShowMessageWithIdentifier(qint64 identifier);
 
+    QString pageViewName() const override { return QStringLiteral("Welcome"); }
     QWidget *loadView() override;
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
-    void viewDidDisappear(Departure departure, bool animated) override;
     void preparePresentation(Presentation &presentation) override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerStateManager.h"
 #include "InHouseLibrary/Interface/Controllers/ViewControllerExtensions.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Interface/TableViewController.h"
 
 /// The base of most screens: a view controller whose title and bar buttons depend on its state. Entering and
@@ -29,6 +30,9 @@ public:
     /// Goes back, or ends the presentation.
     void disappear(bool animated = true) { KT_disappear(this, animated); }
 
+    /// The name under which usage reports tell that the screen is looked at. Null for no report.
+    virtual QString pageViewName() const { return {}; }
+
     void setEditing(bool isEditing, bool animated = false) override {
         Base::setEditing(isEditing, animated);
         setState(isEditing ? state() | State::Editing : state() & ~State::Editing);
@@ -36,6 +40,16 @@ public:
     void viewWillAppear(bool animated) override {
         Base::viewWillAppear(animated);
         m_stateManager.viewWillAppear();
+    }
+    void viewDidAppear(bool animated) override {
+        Base::viewDidAppear(animated);
+        if (const QString name = pageViewName(); !name.isNull())
+            KTAKAnalyticsHelper::logPageViewStart({name});
+    }
+    void viewDidDisappear(Departure departure, bool animated) override {
+        Base::viewDidDisappear(departure, animated);
+        if (const QString name = pageViewName(); !name.isNull())
+            KTAKAnalyticsHelper::logPageViewEnd({name});
     }
     void viewWillDisappear(Departure departure, bool animated) override {
         Base::viewWillDisappear(departure, animated);

@@ -47,6 +47,7 @@ public:
     /// Shows the entry's pane; its parent stores what is changed here.
     void editSetting(const QVariantMap &setting, const ObjectPointer &helper) override;
 
+    QString pageViewName() const override { return QStringLiteral("Settings"); }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewWillDisappear(Departure departure, bool animated) override;

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
@@ -118,6 +119,8 @@ void Recording::repairFileAtURL(const Url &url) {
             FileCoordinator(self->filePresenter()).write(isOwn ? self->currentURL() : url, 0, repair, &error);
         if (isRepaired) {
             self->m_needsFileRepair = false;
+            KTAKAnalyticsHelper::logEvent(
+                u"Data/File repaired"_qs, u"Type"_qs, url.pathExtension().toLower());
             fileOperationQueue()->async([self] { self->reloadAfterRepair(); });
         }
         progress->setProgressFinishedWithError(isRepaired ? Error() : error);

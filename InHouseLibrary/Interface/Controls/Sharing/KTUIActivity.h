@@ -5,6 +5,8 @@
 #include <QPointer>
 #include <QVariant>
 
+inline const QString KTUIActivitySaveActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.save");
+inline const QString KTUIActivityCopyActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.copy");
 inline const QString KTUIActivityDeleteActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.delete");
 inline const QString KTUIActivityEditActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.edit");
 inline const QString KTUIActivityOpenInNewPageActivityType =
@@ -85,11 +87,11 @@ class QMenu;
 ///
 /// One thing may be both, a file and its text: files are saved, and whoever pastes takes what suits.
 struct KTUISharingMenu {
-    /// Adds what suits the items. What belongs to them can be `kept` until they were saved, and for as long
-    /// as the clipboard has them.
+    /// Adds what suits the items: actions whose data() is the activity's type. What belongs to them can be
+    /// `kept` until they were saved, and for as long as the clipboard has them.
     static void fill(QMenu &menu, const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
         QWidget *relatedView, const std::shared_ptr<void> &kept = {});
-    /// Opens a menu of its own beside the view.
-    static void present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
+    /// Opens a menu of its own beside the view, which goes when it's closed.
+    static QMenu *present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
         QWidget *relatedView, const std::shared_ptr<void> &kept = {});
 };

@@ -121,31 +121,34 @@ void KTUISharingMenu::fill(QMenu &menu, const QVariantList &items,
     const auto &bundle = KTLibraryBundle::mainBundle();
     const QPointer view(relatedView);
     if (const QList<Url> files = filesIn(items); !files.isEmpty())
-        menu.addAction(
-            Icon::icon("download"), bundle->localizedStringForKey("SaveAsButtonTitle"), [files, view, kept] {
-                const Window *window = view ? Window::around(view) : Window::keyWindow();
-                askWhereToSave(files, view, window ? window->topViewController() : nullptr, kept);
-            });
+        menu.addAction(Icon::icon("download"), bundle->localizedStringForKey("SaveAsButtonTitle"),
+                [files, view, kept] {
+                    const Window *window = view ? Window::around(view) : Window::keyWindow();
+                    askWhereToSave(files, view, window ? window->topViewController() : nullptr, kept);
+                })
+            ->setData(KTUIActivitySaveActivityType);
     const bool hasView = std::any_of(items.begin(), items.end(),
         [](const QVariant &item) { return item.value<QPointer<QWidget>>() != nullptr; });
     if (!hasView)
         menu.addAction(Icon::icon("files"), bundle->localizedStringForKey("CopyButtonTitle"),
-            [items, kept] { copyToClipboard(items, kept); });
+                [items, kept] { copyToClipboard(items, kept); })
+            ->setData(KTUIActivityCopyActivityType);
     menu.addSeparator();
     for (const auto &activity : activities) {
         if (!activity->canPerformWithActivityItems(items))
             continue;
-        menu.addAction(
-            Icon::icon(activity->activityImage()), activity->activityTitle(), [activity, items, view] {
-                if (view && !activity->relatedView() && !activity->relatedBarButtonItem())
-                    activity->setRelatedView(view);
-                activity->prepareWithActivityItems(items);
-                activity->performActivity();
-            });
+        menu.addAction(Icon::icon(activity->activityImage()), activity->activityTitle(),
+                [activity, items, view] {
+                    if (view && !activity->relatedView() && !activity->relatedBarButtonItem())
+                        activity->setRelatedView(view);
+                    activity->prepareWithActivityItems(items);
+                    activity->performActivity();
+                })
+            ->setData(activity->activityType());
     }
 }
 
-void KTUISharingMenu::present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
+QMenu *KTUISharingMenu::present(const QVariantList &items, const QList<KTUIActivity::Pointer> &activities,
     QWidget *relatedView, const Kept &kept) {
     auto *menu = new QMenu(relatedView);
     menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -157,4 +160,5 @@ void KTUISharingMenu::present(const QVariantList &items, const QList<KTUIActivit
     const bool fitsBelow =
         relatedView->mapTo(window, QPoint(0, below)).y() + menu->sizeHint().height() <= window->height();
     menu->popup(relatedView->mapToGlobal(QPoint(0, fitsBelow ? below : above)));
+    return menu;
 }
