@@ -30,11 +30,12 @@ qsizetype indexOfName(
     return found;
 }
 
-QStringList valuesOf(const QString &key, const KTNSFileManager::AttributesList &items) {
-    QStringList values;
+/// Names by that key; an item without a readable name is read by its other one.
+QStringList namesOf(const QString &key, const KTNSFileManager::AttributesList &items) {
+    QStringList names;
     for (const QVariantMap &attributes : items)
-        values.append(attributes.value(key).toString());
-    return values;
+        names.append(attributes.value(key, attributes.value(KTNSFileName)).toString());
+    return names;
 }
 } // namespace
 
@@ -50,7 +51,7 @@ Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFile
         for (const QString &key : {KTNSFileDisplayName, KTNSFileName}) {
             if (isResolved && index < 0 && (key == KTNSFileDisplayName || containsFileNames))
                 index =
-                    indexOfName(component, valuesOf(key, items), fileNameCompareOptions(), LooseMatch::Last);
+                    indexOfName(component, namesOf(key, items), fileNameCompareOptions(), LooseMatch::Last);
         }
         isResolved = index >= 0;
         current = current.appendingPathComponent(
@@ -65,11 +66,8 @@ Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url) {
     const Url folder = url.deletingLastPathComponent();
     AttributesList items;
     contentsOfDirectoryAtURL(folder, nullptr, &items);
-    QStringList names;
-    for (const QVariantMap &attributes : items)
-        names.append(attributes.value(KTNSFileDisplayName, attributes.value(KTNSFileName)).toString());
-    const qsizetype index =
-        indexOfName(url.lastPathComponent(), names, fileNameCompareOptions(), LooseMatch::First);
+    const qsizetype index = indexOfName(url.lastPathComponent(), namesOf(KTNSFileDisplayName, items),
+        fileNameCompareOptions(), LooseMatch::First);
     return index < 0 ? Url() : folder.appendingPathComponent(items.at(index).value(KTNSFileName).toString());
 }
 

@@ -31,6 +31,21 @@ QVariantMap HttpHeaders::toMap() const {
     return map;
 }
 
+QString addressInRequests(const Url &url) {
+    QString text = url.toString();
+    text.truncate(text.indexOf(u'#') < 0 ? text.size() : text.indexOf(u'#'));
+    if (!text.contains(u"://"))
+        return text;
+    const qsizetype authority = text.indexOf(u"://") + 3;
+    qsizetype end = authority;
+    while (end < text.size() && text[end] != u'/' && text[end] != u'?')
+        ++end;
+    const qsizetype at = text.lastIndexOf(u'@', end - 1);
+    if (at >= authority)
+        text.remove(authority, at + 1 - authority);
+    return text;
+}
+
 bool isSameServer(const Url &a, const Url &b) {
     return a.scheme().compare(b.scheme(), Qt::CaseInsensitive) == 0 &&
            a.host().compare(b.host(), Qt::CaseInsensitive) == 0 && portOf(a) == portOf(b);

@@ -54,6 +54,8 @@ struct HttpResponse {
     explicit operator bool() const { return status != 0; }
 };
 
+/// Without the user, the password and the fragment, and else as it stands.
+QString addressInRequests(const Url &url);
 /// Whether both addresses lead to one scheme, host and port.
 bool isSameServer(const Url &a, const Url &b);
 

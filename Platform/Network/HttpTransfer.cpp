@@ -21,22 +21,6 @@ constexpr int mostRedirects = 20;
 constexpr int mostLogins = 3;
 constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
 
-/// Without the user, the password and the fragment, which no request line carries.
-QByteArray addressOf(const Url &url) {
-    QString text = url.toString();
-    text.truncate(text.indexOf(u'#') < 0 ? text.size() : text.indexOf(u'#'));
-    if (!text.contains(u"://"))
-        return text.toUtf8();
-    const qsizetype authority = text.indexOf(u"://") + 3;
-    qsizetype end = authority;
-    while (end < text.size() && text[end] != u'/' && text[end] != u'?')
-        ++end;
-    const qsizetype at = text.lastIndexOf(u'@', end - 1);
-    if (at >= authority)
-        text.remove(authority, at + 1 - authority);
-    return text.toUtf8();
-}
-
 Error errorFor(CURLcode code, CURL *handle, const QString &details) {
     const auto error = [&](UrlError::Code number) {
         return Error::url(number).withUnderlying(Error(QStringLiteral("libcurl"), code,
@@ -161,7 +145,7 @@ private:
         curl_easy_reset(m_handle);
         m_curlMessage.front() = '\0';
         set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
-        set(CURLOPT_URL, addressOf(m_url).constData());
+        set(CURLOPT_URL, addressInRequests(m_url).toUtf8().constData());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         // Over HTTP/2, libcurl 7.88 loses answers: those that refuse a body before it has come, and those of
         // transfers beside a cancelled one. Nor does it wait for "100-continue" there.

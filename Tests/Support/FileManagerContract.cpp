@@ -351,7 +351,9 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                 store.error = {};
                 const Url created = store.send(place, name.toUtf8(), &store.error);
                 EXPECT_EQ(bool(created), !store.error);
-                EXPECT_TRUE(created || name.contains('/') || name.size() > longest.size());
+                const bool isOdd = name.contains('\n') || name == longest;
+                EXPECT_TRUE(created || name.contains('/') || name.size() > longest.size() ||
+                            (isOdd && store.does(Store::RefusesOddNames)));
                 count += bool(created);
                 const QStringList names = store.readableNames(store.root);
                 EXPECT_EQ(names.size(), count);

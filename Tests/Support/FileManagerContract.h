@@ -20,6 +20,8 @@ struct StoreUnderTest {
         MakesParents = 256,
         /// Gives a new file another name where its own is taken.
         FindsFreeNames = 512,
+        /// Refuses names that hold a line break or fill all 255 bytes.
+        RefusesOddNames = 1024,
     };
 
     std::shared_ptr<KTNSFileManager> manager;

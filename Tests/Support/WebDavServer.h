@@ -8,9 +8,10 @@ public:
     WebDavServer();
 
     /// Host and port.
-    QString http, https;
+    QString http, https, store;
     /// Where its files are.
     QString folder() const { return m_server.folder().filePath(QStringLiteral("www")); }
+    QString storeFolder() const { return m_server.folder().filePath(QStringLiteral("store")); }
     QString clientCertificateFile() const { return m_server.folder().filePath(QStringLiteral("client.p12")); }
 
 private:

@@ -1,0 +1,253 @@
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/Remote/OperationStep.h"
+#include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
+#include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
+
+namespace {
+constexpr qsizetype longestLoggedBody = 5000;
+
+Error refusal(const QString &description) {
+    return Error(QStringLiteral("WebDAV Error"), 1, description);
+}
+
+QString addressForLog(const Url &url) {
+    return KT_absoluteStringWithoutCredentials(url);
+}
+
+bool isPathOf(const QString &encodedPath, const Url &url) {
+    return percentDecodedPath(encodedPath).normalized(QString::NormalizationForm_C) ==
+           url.path().normalized(QString::NormalizationForm_C);
+}
+
+QString textForLog(const QByteArray &body) {
+    return body.size() < longestLoggedBody ? QString::fromUtf8(body) : format("len %lu", body.size());
+}
+} // namespace
+
+std::shared_ptr<KTNSFileManagerWebDAV> KTNSFileManagerWebDAV::defaultManagerWithOptions(
+    const QVariantMap &options) {
+    static SharedManagers<KTNSFileManagerWebDAV> managers;
+    const PathOptions pathOptions = PathOptions::fromOptions(options);
+    return managers.get(pathOptions.key(), [&] { return make<KTNSFileManagerWebDAV>(pathOptions); });
+}
+
+const std::shared_ptr<KTNSLogger> &KTNSFileManagerWebDAV::logger() {
+    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSFileManagerWebDAV"));
+    return logger;
+}
+
+QStringList KTNSFileManagerWebDAV::trustedHosts() const {
+    const std::lock_guard lock(monitor());
+    return m_trustedHosts;
+}
+
+void KTNSFileManagerWebDAV::setTrustedHosts(const QStringList &hosts) {
+    const std::lock_guard lock(monitor());
+    m_trustedHosts = hosts;
+}
+
+QHash<QString, ClientCertificate> KTNSFileManagerWebDAV::clientCredentials() const {
+    const std::lock_guard lock(monitor());
+    return m_clientCredentials;
+}
+
+void KTNSFileManagerWebDAV::setClientCredentials(const QHash<QString, ClientCertificate> &credentials) {
+    const std::lock_guard lock(monitor());
+    m_clientCredentials = credentials;
+}
+
+// Requests
+
+std::shared_ptr<KTNSURLDownload> KTNSFileManagerWebDAV::makeTransfer(const HttpRequest &request,
+    const Url &bodyContentURL, const RecordedTransfer *record, const KTNSProgress::Pointer &step) const {
+    const auto transfer = make<KTNSURLDownload>(request, bodyContentURL,
+        record ? record->identifier : QString(), record ? record->delegate : nullptr, step);
+    transfer->setTrustedHosts(trustedHosts());
+    transfer->setClientCredentials(clientCredentials());
+    return transfer;
+}
+
+Error KTNSFileManagerWebDAV::errorOf(const KTNSURLDownload &transfer) {
+    const Error error = transfer.error();
+    const int status = transfer.response().status;
+    const bool isMissing = error.domain() == KTNSURLDownloadErrorDomain && (status == 404 || status == 410);
+    return isMissing
+               ? Error::cocoa(CocoaError::FileNoSuchFile, transfer.request().url.path()).withUnderlying(error)
+               : error;
+}
+
+KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::finish(
+    const std::shared_ptr<KTNSURLDownload> &transfer, const QList<int> &wantedStatuses) {
+    const HttpRequest request = transfer->request();
+    const QString address = addressForLog(request.url);
+    logger()->debug("Method %@ on %@ [%@] sending %@", request.method, address, request.headers.toMap(),
+        textForLog(request.body));
+    Answer answer;
+    answer.data = transfer->getSynchronousData();
+    answer.status = transfer->response().status;
+    answer.url = transfer->response().url;
+    answer.error = errorOf(*transfer);
+    if (answer.error)
+        logger()->error("Method %@ on %@ FAIL: %@", request.method, address,
+            KT_stringRemovingHTTPPasswords(answer.error.localizedDescription()));
+    else
+        logger()->debug(
+            "Method %@ on %@ SUCCESS %d %@", request.method, address, answer.status, textForLog(answer.data));
+    if (!answer.error && !wantedStatuses.contains(answer.status))
+        answer.error = refusal(format("%@ (%ld)", localizedTextForHttpStatus(answer.status), answer.status));
+    return answer;
+}
+
+KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::send(
+    const HttpRequest &request, const QList<int> &wantedStatuses, const Progress &progress) {
+    const OperationStep step(
+        progress ? progress : std::make_shared<KTNSProgress>(), OperationStep::Display::Hidden);
+    return finish(makeTransfer(request, {}, nullptr, step.progress), wantedStatuses);
+}
+
+KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::findProperties(
+    const Url &url, const QString &depth, const Progress &progress) {
+    HttpRequest request =
+        WebDavMessages::request(QStringLiteral("PROPFIND"), url, WebDavMessages::propertiesQuery);
+    request.headers.set(QStringLiteral("Depth"), depth);
+    return send(request, {200, 207}, progress);
+}
+
+// Operations
+
+Url KTNSFileManagerWebDAV::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    Url folder = m_options.convert(url, error);
+    if (!folder || !hasUsableName(folder, error))
+        return {};
+    if (!folder.hasFolderPath())
+        folder = folder.appendingPathComponent({});
+    if (withIntermediateDirectories)
+        return KTNSFileManager::doCreateDirectory(folder, true, attributes, error, progress);
+    logger()->info("-------- Create folder at %@ --------", addressForLog(folder));
+    const Answer answer = send({.url = folder, .method = QStringLiteral("MKCOL")}, {201}, progress);
+    if (answer.error) {
+        fail(error, reasonOfRefusal(folder, answer.error, progress));
+        return {};
+    }
+    if (!attributes.isEmpty() && !doSetAttributes(attributes, folder, error, progress))
+        logger()->warn("Attributes not set for created directory");
+    return folder;
+}
+
+Url KTNSFileManagerWebDAV::copyOrMove(
+    const QString &method, const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    const Claim claim(toURL, progress);
+    Error found;
+    if (!hasUsableName(toURL, error))
+        return {};
+    if (!isFree(toURL, &found, progress)) {
+        const bool isTaken = found.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
+        fail(error, isTaken ? refusal(localizedTextForHttpStatus(409)) : found);
+        return {};
+    }
+    HttpRequest request = {.url = url, .method = method};
+    request.headers.set(QStringLiteral("Destination"), addressInRequests(toURL));
+    // Nothing is replaced that has come since.
+    request.headers.set(QStringLiteral("Overwrite"), QStringLiteral("F"));
+    if (method == u"COPY")
+        request.headers.set(QStringLiteral("Depth"), QStringLiteral("infinity"));
+    const QList<int> wanted = {200, 201, 204};
+    Answer answer = send(request, wanted, progress);
+    if (answer.status == 423)
+        answer = send(request, wanted, progress);
+    if (!answer.error)
+        return toURL;
+    fail(error, answer.status == 412   ? refusal(localizedTextForHttpStatus(409))
+                : answer.status == 409 ? reasonOfRefusal(toURL, answer.error, progress)
+                                       : answer.error);
+    return {};
+}
+
+Url KTNSFileManagerWebDAV::doCopyItem(
+    const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    logger()->info("-------- Copy %@ to %@ --------", addressForLog(url), addressForLog(toURL));
+    return copyOrMove(QStringLiteral("COPY"), url, toURL, error, progress);
+}
+
+Url KTNSFileManagerWebDAV::doMoveItem(
+    const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    logger()->info("-------- Move %@ to %@ --------", addressForLog(url), addressForLog(toURL));
+    return copyOrMove(QStringLiteral("MOVE"), url, toURL, error, progress);
+}
+
+bool KTNSFileManagerWebDAV::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
+    logger()->info("-------- Remove %@ --------", addressForLog(url));
+    const Answer answer = send({.url = url, .method = QStringLiteral("DELETE")}, {200, 202, 204}, progress);
+    return !answer.error || fail(error, answer.error);
+}
+
+std::optional<QStringList> KTNSFileManagerWebDAV::doContentsOfDirectory(
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    logger()->info("-------- List %@ --------", addressForLog(url));
+    const Answer answer = findProperties(url, QStringLiteral("1"), progress);
+    if (answer.error) {
+        fail(error, answer.error);
+        return std::nullopt;
+    }
+    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    if (!root)
+        return std::nullopt;
+    QStringList names;
+    for (const auto &response : root->childArray()) {
+        const WebDavMessages::Item item = WebDavMessages::itemOf(*response);
+        const QString name = item.attributes.value(KTNSFileName).toString();
+        // The folder itself stands there, too.
+        if (!isItemName(name) || isPathOf(item.path, url) || isPathOf(item.path, answer.url))
+            continue;
+        names.append(name);
+        if (contentsAttributes)
+            contentsAttributes->append(item.attributes);
+    }
+    return names;
+}
+
+QVariantMap KTNSFileManagerWebDAV::doAttributesOfItem(
+    const Url &url, Error *error, const Progress &progress) {
+    logger()->info("-------- Attributes %@ --------", addressForLog(url));
+    const Answer answer = findProperties(url, QStringLiteral("0"), progress);
+    if (answer.error) {
+        fail(error, answer.error);
+        return {};
+    }
+    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    const auto responses = root ? root->childArray() : QList<KTNSXMLTreeNode::Pointer>();
+    return responses.isEmpty() ? QVariantMap() : WebDavMessages::itemOf(*responses.last()).attributes;
+}
+
+bool KTNSFileManagerWebDAV::doSetAttributes(
+    const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
+    logger()->info("-------- Set attributes %@ --------", addressForLog(ofItemAtURL));
+    const Answer answer = send(WebDavMessages::request(QStringLiteral("PROPPATCH"), ofItemAtURL,
+                                   WebDavMessages::propertyUpdate(attributes)),
+        {207}, progress);
+    if (answer.error)
+        return fail(error, answer.error);
+    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    if (!root)
+        return false;
+    const QString refused = WebDavMessages::refusalIn(*root);
+    return refused.isNull() || fail(error, refusal(refused));
+}
+
+bool KTNSFileManagerWebDAV::doFileExists(const Url &url, Error *error, const Progress &progress) {
+    logger()->info("-------- Test file existence %@ --------", addressForLog(url));
+    const Answer answer = findProperties(url, QStringLiteral("0"), progress);
+    if (!answer.error)
+        return true;
+    const bool isRefused = answer.error.domain() == KTNSURLDownloadErrorDomain;
+    // A server that doesn't know the question may answer a browser's.
+    if (isRefused && (answer.status == 405 || answer.status == 501)) {
+        const Answer plain = send({.url = url, .method = QStringLiteral("HEAD")}, {200}, progress);
+        return !plain.error || fail(error, plain.error);
+    }
+    return isRefused ? !attributesInFolder(url, error, progress).isEmpty() : fail(error, answer.error);
+}

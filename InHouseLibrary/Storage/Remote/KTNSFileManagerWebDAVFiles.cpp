@@ -1,0 +1,123 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+#include "InHouseLibrary/Storage/Remote/OperationStep.h"
+#include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
+#include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
+
+// What moves files' contents.
+
+namespace {
+/// Nobody waits long for what is only tidied up.
+constexpr double tidyingTimeout = 10;
+} // namespace
+
+KTNSFileManagerWebDAV::Lock KTNSFileManagerWebDAV::lock(const Url &url, const Progress &progress) {
+    HttpRequest request = WebDavMessages::request(QStringLiteral("LOCK"), url, WebDavMessages::lockRequest);
+    request.headers.set(QStringLiteral("Timeout"), QStringLiteral("Second-3600"));
+    const Answer answer = send(request, {200, 201}, progress);
+    const auto root =
+        answer.error ? nullptr : WebDavMessages::parse(answer.data, QStringLiteral("prop"), nullptr);
+    const QString token = root ? WebDavMessages::lockTokenOf(*root) : QString();
+    if (token.isEmpty())
+        return {};
+    return {u'<' + token + u'>', answer.status == 201};
+}
+
+void KTNSFileManagerWebDAV::unlock(const Url &url, const Lock &lock) {
+    HttpRequest request = {.url = url, .method = QStringLiteral("UNLOCK"), .timeoutSeconds = tidyingTimeout};
+    request.headers.set(QStringLiteral("Lock-Token"), lock.token);
+    send(request, {204}, nullptr);
+}
+
+bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
+    HttpRequest request = {.url = url, .method = QStringLiteral("DELETE"), .timeoutSeconds = tidyingTimeout};
+    request.headers.set(QStringLiteral("If"), format("<%@> (%@)", addressInRequests(url), lock.token));
+    return !send(request, {200, 202, 204}, nullptr).error;
+}
+
+KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::put(
+    const HttpRequest &request, const Url &contentsFromURL, const Progress &progress) {
+    const OperationStep step(progress, OperationStep::Display::Shown);
+    std::optional<RecordedTransfer> record;
+    if (contentsFromURL)
+        record.emplace(BackgroundTransfer{.className = KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+            .operationType = BackgroundTransfer::Upload,
+            .localURL = contentsFromURL,
+            .remoteURL = request.url,
+            .user = request.url.user(),
+            .progress = progress});
+    return finish(
+        makeTransfer(request, contentsFromURL, record ? &*record : nullptr, step.progress), {200, 201, 204});
+}
+
+Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFromURL,
+    const QByteArray &contents, const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Url url = m_options.convert(givenUrl, error);
+    if (!url || !hasUsableName(url, error))
+        return {};
+    logger()->info("-------- Create file at %@ --------", KT_absoluteStringWithoutCredentials(url));
+    const Claim claim(url, progress);
+    const bool replaces = attributes.contains(KTNSFileVersion);
+    if (!replaces && !isFree(url, error, progress)) {
+        logger()->errorWithError(*error);
+        return {};
+    }
+    HttpRequest request = {.url = url, .method = QStringLiteral("PUT"), .body = contents};
+    request.headers.set(QStringLiteral("Overwrite"), QStringLiteral("T"));
+    const Lock lock = this->lock(url, progress);
+    // The second list is always true: no upload fails for a lock that has run out.
+    if (!lock.token.isNull())
+        request.headers.set(
+            QStringLiteral("If"), format("<%@> (%@)(Not <DAV:no-lock>)", addressInRequests(url), lock.token));
+    else if (!replaces)
+        request.headers.set(QStringLiteral("If-None-Match"), QStringLiteral("*"));
+    const Answer answer = put(request, contentsFromURL, progress);
+    // Without an answer, the file may have come all the same.
+    const bool mayHaveMadeFile = answer.error && (lock.hasMadeFile || (answer.status == 0 && !replaces));
+    if (!lock.token.isNull() && !(mayHaveMadeFile && removeMadeFile(url, lock)))
+        unlock(url, lock);
+    if (answer.error) {
+        const bool mayMeanOther = answer.status == 409 || answer.status == 412;
+        fail(error, mayMeanOther ? reasonOfRefusal(url, answer.error, progress) : answer.error);
+        return {};
+    }
+    if (attributes.size() > (replaces ? 1 : 0) && !doSetAttributes(attributes, url, error, progress))
+        logger()->warn("Attributes not set for created file");
+    return url;
+}
+
+Url KTNSFileManagerWebDAV::doCreateFileWithContents(const Url &url, const MappedFile &contents,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return createFile(url, {}, contents.toByteArray(), attributes, error, progress);
+}
+
+Url KTNSFileManagerWebDAV::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    return createFile(url, contentsFromURL, {}, attributes, error, progress);
+}
+
+MappedFile KTNSFileManagerWebDAV::doContents(
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    logger()->info("-------- Contents %@ --------", KT_absoluteStringWithoutCredentials(url));
+    const QString path = tempPathForURL(url);
+    if (cacheAbsolutePath)
+        *cacheAbsolutePath = path;
+    const Url copy = Url::fromFilePath(path, false);
+    const HttpRequest request = {.url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
+    const OperationStep step(progress, OperationStep::Display::Shown);
+    const RecordedTransfer record({.className = KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+        .operationType = BackgroundTransfer::Download,
+        .localURL = copy,
+        .remoteURL = url,
+        .user = url.user(),
+        .progress = progress});
+    const auto transfer = makeTransfer(request, {}, &record, step.progress);
+    transfer->startDownloadToDestination(copy, KTNSURLDownload::Always, true);
+    if (transfer->error()) {
+        logger()->errorWithError(transfer->error());
+        fail(error, errorOf(*transfer));
+        return {};
+    }
+    return KTNSDataMappingFile::dataWithContentsOfMappedFile(path, error);
+}

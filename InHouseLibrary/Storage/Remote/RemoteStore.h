@@ -1,0 +1,75 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+
+#include <QHash>
+
+#include <mutex>
+
+/// What all stores beyond the network do alike.
+class RemoteStore : public KTNSFileManager {
+protected:
+    enum class Place { Free, File, Folder };
+    /// What stands at the address. Nothing, with an error, when the server can't tell: only its definite "not
+    /// found" makes a place free.
+    std::optional<Place> placeAt(const Url &url, Error *error, const Progress &progress);
+    /// Whether something may be made or put there. Fails with FileWriteFileExists where something stands.
+    bool isFree(const Url &url, Error *error, const Progress &progress);
+    /// The item's attributes as its folder lists them, for servers whose refusal doesn't say whether it is
+    /// missing. Looks upwards until a folder answers.
+    QVariantMap attributesInFolder(const Url &url, Error *error, const Progress &progress);
+    /// For a creation that the server has refused without a clear word: whether something stands there, or
+    /// the folder is missing that it should come to lie in. Else, the refusal itself.
+    Error reasonOfRefusal(const Url &url, const Error &refusal, const Progress &progress);
+    /// A name with a "/" would be taken for a place in another folder.
+    static bool hasUsableName(const Url &url, Error *error);
+    /// Names that a server lists but that can't be an item's, or would lead elsewhere.
+    static bool isItemName(const QString &name);
+
+    /// Named after the file that it moves.
+    Progress newProgress(Transfer transfer, const Url &url) const override;
+
+    /// Lets only one operation at a time make something at an address: servers don't tell two of them apart.
+    class Claim {
+    public:
+        /// Waits for the others; cancelling the progress ends that.
+        Claim(const Url &url, const Progress &progress);
+        ~Claim();
+        Claim(const Claim &) = delete;
+        Claim &operator=(const Claim &) = delete;
+
+    private:
+        QString m_address;
+    };
+};
+
+/// The one manager for each set of options or account, made at first request and kept.
+template <typename Manager>
+class SharedManagers {
+public:
+    template <typename Make>
+    std::shared_ptr<Manager> get(const QString &key, const Make &makeManager) {
+        const std::lock_guard lock(m_mutex);
+        auto &manager = m_managers[key];
+        if (!manager)
+            manager = makeManager();
+        return manager;
+    }
+
+private:
+    std::mutex m_mutex;
+    QHash<QString, std::shared_ptr<Manager>> m_managers;
+};
+
+/// How an account's server wants the names that it is given.
+struct PathOptions {
+    /// A number of TextEncoding.
+    quint32 fileNameEncoding = 4;
+    /// 1 to 4, as for KT_stringByChangingUnicodeNormalization(); 0 keeps names as they are.
+    qint64 unicodeNormalization = 2;
+
+    static PathOptions fromOptions(const QVariantMap &options);
+    QString key() const;
+    /// Null, with an error, when the encoding lacks a character.
+    Url convert(const Url &url, Error *error) const;
+};
