@@ -9,15 +9,14 @@ public:
         : m_recording(recording) {}
 
     bool open(Error *error) {
-        QVariantList parts = m_recording->sourceFileDescriptions();
-        m_file = parts.isEmpty() ? m_recording->coordinateReadingURLError(error) : MemoFileAccess();
-        if (parts.isEmpty()) {
+        m_file = {};
+        if (!m_recording->containsSourceFileDescriptions()) {
+            m_file = m_recording->coordinateReadingURLError(error);
             if (!m_file)
                 return false;
-            parts.append(
-                QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(m_file.url())}});
         }
-        const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, error);
+        const auto asset =
+            AudioFileConverter::assetMergingFiles(m_recording->soundParts(), false, false, error);
         if (asset)
             m_graph = std::make_unique<RenderGraph>(asset->tracks, asset->format());
         return bool(asset);

@@ -209,7 +209,7 @@ void RecordingAudioManager::bookmarksDidChange() {
 void RecordingAudioManager::recordingDidChange() {
     if (m_mode == PlayingMode && m_isReady) {
         // Segments have a loudness of their own.
-        if (m_loaded.asset && m_isNormalizing && m_loaded.source.descriptions.isEmpty())
+        if (m_loaded.asset && m_isNormalizing && m_loaded.source.editList.isEmpty())
             AudioFileConverter::setVolumeBoost(m_recording->volume(), *m_loaded.asset);
         // What plays has its files; the next start takes the new ones.
         if (!m_isRunning && m_loaded.source != sourceOf(*m_recording))
@@ -272,8 +272,7 @@ void RecordingAudioManager::dropLoad() {
 RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
     const Recording::Pointer &recording, bool isNormalizing) {
     Loaded loaded{.source = sourceOf(*recording)};
-    QVariantList parts = loaded.source.descriptions;
-    if (parts.isEmpty()) {
+    if (loaded.source.editList.isEmpty()) {
         // A memo that was never recorded into has nothing to play, which is no failure.
         if (recording->fileName().isEmpty() && !loaded.source.url)
             return loaded;
@@ -281,19 +280,10 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
         loaded.file = recording->coordinateReadingURLError(&loaded.error);
         if (!loaded.file)
             return loaded;
-        parts.append(
-            QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(loaded.file.url())},
-                {AudioFileConverterSourceDescriptionVolumeBoostPosition, recording->volumeBoostPosition()}});
     }
-    for (QVariant &part : parts) {
-        QVariantMap description = part.toMap();
-        QVariant &volume = description[AudioFileConverterSourceDescriptionVolume];
-        if (!isNormalizing)
-            volume = 0.0;
-        else if (!volume.isValid())
-            volume = recording->volume();
-        part = description;
-    }
+    QList<SoundPart> parts = recording->soundParts();
+    for (SoundPart &part : parts)
+        part.boost = isNormalizing ? part.boost.value_or(recording->volume()) : 0;
     loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, false, &loaded.error);
     // What is left of a memo is better than nothing; the error still tells.
     if (!loaded.asset && parts.size() > 1)
@@ -314,7 +304,7 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
             false);
     Loaded loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.
-    if (loaded.source.duration > 0 || !loaded.source.descriptions.isEmpty())
+    if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty())
         return loaded;
     const QVariantMap properties =
         RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();

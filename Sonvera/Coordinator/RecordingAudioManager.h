@@ -147,7 +147,7 @@ private:
     /// What the sound of a memo is made of.
     struct Source {
         Url url;
-        QVariantList descriptions;
+        EditList editList;
         double duration = 0;
         bool operator==(const Source &) const = default;
     };

@@ -11,7 +11,6 @@
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QUuid>
@@ -35,13 +34,14 @@ void locate(RecordingTake &take, const Recording &recording) {
     take.positionOfFile = take.offsetInFile = 0;
     if (take.isOwnFile)
         return;
-    const QVariantList descriptions = recording.sourceFileDescriptions();
-    qint64 index = descriptions.size() - 1;
-    while (index > 0 && SourceDescription::url(descriptions[index]).lastPathComponent() != take.fileName)
+    const EditList editList = recording.sourceFileDescriptions();
+    qsizetype index = editList.size() - 1;
+    while (index > 0 && editList[index].file.lastPathComponent() != take.fileName)
         --index;
-    take.positionOfFile = recording.playTimeTillFileDescriptionIndex(index);
-    take.offsetInFile = SourceDescription::from(descriptions.value(index));
-    take.lengthInFile = SourceDescription::length(descriptions.value(index));
+    const SoundPart part = index < 0 ? SoundPart() : editList[index];
+    take.positionOfFile = editList.startOf(index);
+    take.offsetInFile = part.from;
+    take.lengthInFile = part.length.value_or(0);
 }
 
 /// "Room 12" with the number 12 is "Room"; with any other number, the 12 belongs to the title.
@@ -113,15 +113,12 @@ bool RecordingAudioManager::startRecording() {
 }
 
 RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
-    const QVariantList descriptions = m_recording->sourceFileDescriptions();
-    const double duration = descriptions.isEmpty()
-                                ? m_recording->duration()
-                                : m_recording->playTimeTillFileDescriptionIndex(descriptions.size());
+    const EditList editList = m_recording->sourceFileDescriptions();
+    const double duration = editList.isEmpty() ? m_recording->duration() : editList.duration();
     const auto isLast = [&](const RecordingTake &take) {
-        return take.isOwnFile
-                   ? descriptions.isEmpty()
-                   : !descriptions.isEmpty() &&
-                         SourceDescription::url(descriptions.last()).lastPathComponent() == take.fileName;
+        return take.isOwnFile ? editList.isEmpty()
+                              : !editList.isEmpty() &&
+                                    editList[editList.size() - 1].file.lastPathComponent() == take.fileName;
     };
     Place place;
     place.isAtEnd = m_position > duration - (m_isPositionSetByHand ? AtEnd : AboutAtEnd);
@@ -149,7 +146,8 @@ bool RecordingAudioManager::prepareTake(Error *error) {
         if (!isOwnFile) {
             audioLogger()->debug("Audio Manager: Creating a file to store audio");
             const qint64 index = m_recording->insertFileDescriptionAtPosition(place.position);
-            url = SourceDescription::url(m_recording->sourceFileDescriptions().value(index));
+            if (index != NotFound)
+                url = m_recording->sourceFileDescriptions()[index].file;
         }
         auto file = openFile(m_recording, url, std::move(access), error);
         // Without a URL, the recorder still has it.

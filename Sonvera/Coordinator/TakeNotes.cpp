@@ -9,7 +9,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QFile>
@@ -120,16 +119,16 @@ QList<RecordingTake> leftTakes() {
 /// without a length. Whether they should replace anything isn't known.
 QList<RecordingTake> unnotedTakes(const Recording::Pointer &recording, const QSet<QString> &notedFiles) {
     QList<RecordingTake> takes;
-    const QVariantList descriptions = recording->sourceFileDescriptions();
-    for (qsizetype i = 0; i < descriptions.size(); ++i) {
-        const QString name = SourceDescription::url(descriptions[i]).lastPathComponent();
-        if (SourceDescription::length(descriptions[i]) > 0 || notedFiles.contains(name))
+    const EditList editList = recording->sourceFileDescriptions();
+    for (qsizetype i = 0; i < editList.size(); ++i) {
+        const QString name = editList[i].file ? editList[i].file.lastPathComponent() : recording->fileName();
+        if (editList[i].length || notedFiles.contains(name))
             continue;
         RecordingTake take{.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces),
             .recordingUid = recording->uid(),
             .fileName = name,
             .isInserting = true,
-            .positionOfFile = recording->playTimeTillFileDescriptionIndex(i)};
+            .positionOfFile = editList.startOf(i)};
         for (const auto &bookmark :
             recording->bookmarks()->bookmarksAfterPosition(take.positionOfBookmarksToMove())->bookmarks())
             take.bookmarksToMove.append(bookmark->uid());
@@ -171,13 +170,8 @@ void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &t
     // Perhaps a scan was faster, and it's a memo of its own.
     if (!list || list->recordingForFileName(take.fileName))
         return;
-    const qint64 index = recording->insertFileDescriptionAtPosition(take.position());
-    if (index == NotFound)
-        return;
-    QVariantList descriptions = recording->sourceFileDescriptions();
-    SourceDescription::set(descriptions[index], AudioFileConverterSourceDescriptionURL,
-        QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(take.fileName)));
-    recording->setSourceFileDescriptions(descriptions);
+    recording->insertFileDescriptionAtPosition(
+        take.position(), std::make_shared<const QString>(take.fileName));
 }
 
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr) {

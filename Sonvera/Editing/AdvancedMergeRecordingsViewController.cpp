@@ -242,7 +242,7 @@ void AdvancedMergeRecordingsViewController::moveToBookmark(bool isForward) {
 void AdvancedMergeRecordingsViewController::merge() {
     if (std::exchange(m_isFinished, true))
         return;
-    QVariantList descriptions;
+    QList<MemoRange> ranges;
     QStringList titles;
     for (const auto &portion : std::as_const(m_portions)) {
         if (portion->isEmpty())
@@ -250,17 +250,17 @@ void AdvancedMergeRecordingsViewController::merge() {
         const auto &recording = portion->recording;
         // How long a memo is may be known a little less exactly than its file has it.
         const bool isToEnd = portion->end > recording->duration() - RecordingPortion::Shortest;
-        descriptions += recording->recordingDescriptionsChangingPosition(portion->start,
+        ranges += recording->recordingDescriptionsChangingPosition(portion->start,
             isToEnd ? 0 : portion->end - portion->start, UserDefaults::isNormalizeVolumeFilterEnabled());
         if (const QString title = recording->title(); !title.isEmpty())
             titles << title;
     }
     const auto &list = m_coordinator->recordingList();
-    if (descriptions.isEmpty() || !list)
+    if (ranges.isEmpty() || !list)
         return;
     const QString title = titles.join(u" + "_qs);
     if (!list->addRecordingMergingRecordingDescriptions(
-            descriptions, {.format = UserDefaults::newRecordingFormat()}, title))
+            ranges, {.format = UserDefaults::newRecordingFormat()}, title))
         ModelAlert::notConverted(title).present();
 }
 

@@ -22,7 +22,7 @@ Conversion::Part Conversion::partOf(const Recording &memo) const {
     return chosen;
 }
 
-QVariantList Conversion::descriptions(const Recording::Pointer &memo) const {
+QList<MemoRange> Conversion::ranges(const Recording::Pointer &memo) const {
     const bool normalizes = UserDefaults::isNormalizeVolumeFilterEnabled();
     const auto [start, end, isExcluded] = partOf(*memo);
     if (!part || (isExcluded && start == end))
@@ -56,7 +56,7 @@ quint64 Conversion::size(const Recording &memo) const {
 }
 
 bool Conversion::replace(const Recording::Pointer &memo) const {
-    const QVariantList used = descriptions(memo);
+    const QList<MemoRange> used = ranges(memo);
     if (used.isEmpty() || memo->hasWritePreventingProgress())
         return false;
     RecordingMergeOptions own = options;
@@ -65,7 +65,7 @@ bool Conversion::replace(const Recording::Pointer &memo) const {
 }
 
 bool Conversion::copy(const Recording::Pointer &memo, RecordingList &list) const {
-    const QVariantList used = descriptions(memo);
+    const QList<MemoRange> used = ranges(memo);
     const auto copy =
         used.isEmpty() ? nullptr
                        : list.addRecordingMergingRecordingDescriptions(used, options, memo->title() + u'*');

@@ -16,7 +16,7 @@ struct Conversion {
     RecordingMergeOptions options;
 
     /// Empty where nothing would be left.
-    QVariantList descriptions(const Recording::Pointer &memo) const;
+    QList<MemoRange> ranges(const Recording::Pointer &memo) const;
     /// How long the result will be, in seconds.
     double length(const Recording &memo) const;
     /// How large it will be in bytes, roughly.

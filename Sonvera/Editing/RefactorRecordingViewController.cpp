@@ -263,7 +263,7 @@ void RefactorRecordingViewController::showEstimates() {
     };
     show(Row::Length, KTNSNumberFormatter::stringFromTimeInterval(conversion.length(*memo)));
     show(Row::Size, KTNSNumberFormatter::stringFromFileSize(conversion.size(*memo)));
-    const bool leavesSound = !conversion.descriptions(memo).isEmpty();
+    const bool leavesSound = !conversion.ranges(memo).isEmpty();
     m_doneItem->setEnabled(leavesSound);
     m_portion->playButton()->setEnabled(leavesSound);
 }

@@ -7,16 +7,6 @@
 #include <cmath>
 
 namespace {
-/// 0 for what is no number.
-double numberOf(const QVariantMap &description, const QString &key) {
-    const double value = description.value(key).toDouble();
-    return std::isfinite(value) ? value : 0;
-}
-
-Url urlOf(const QVariantMap &description) {
-    return description.value(AudioFileConverterSourceDescriptionURL).value<Url>();
-}
-
 /// A stretch of a file, in frames.
 struct Stretch {
     qint64 from = 0, to = 0;
@@ -25,43 +15,26 @@ struct Stretch {
 };
 
 /// Both ends are found in the same way, so that the parts of a file that was cut meet exactly.
-Stretch stretchOf(const QVariantMap &description, qint64 fileLength, int sampleRate, bool mayBeWhole) {
+Stretch stretchOf(const SoundPart &part, qint64 fileLength, int sampleRate, bool mayBeWhole) {
     const auto frameAt = [&](double seconds) {
         return qint64(std::clamp(std::round(seconds * sampleRate), 0.0, double(fileLength)));
     };
-    const double position =
-        std::max(numberOf(description, AudioFileConverterSourceDescriptionFromPosition), 0.0);
-    const double length = numberOf(description, AudioFileConverterSourceDescriptionLength);
-    Stretch stretch{frameAt(position), fileLength};
+    Stretch stretch{frameAt(part.from), fileLength};
     // What is stored about a whole file may be a little off. With another part, both would play its end.
     constexpr double Tolerance = 0.1;
-    const bool isWhole =
-        mayBeWhole && stretch.from == 0 && std::abs(double(fileLength) / sampleRate - length) < Tolerance;
-    if (length > 0 && !isWhole)
-        stretch.to = frameAt(position + length);
-    const qint64 unboosted =
-        description.value(AudioFileConverterSourceDescriptionVolumeBoostPosition).toLongLong();
+    const bool isWhole = mayBeWhole && stretch.from == 0 && part.length &&
+                         std::abs(double(fileLength) / sampleRate - *part.length) < Tolerance;
+    if (part.length && !isWhole)
+        stretch.to = frameAt(part.from + *part.length);
     stretch.boostFrom = stretch.from;
-    if (unboosted > 0 && unboosted < fileLength)
-        stretch.boostFrom = std::min(stretch.from + unboosted, stretch.to);
+    if (part.framesWithoutBoost < quint64(fileLength))
+        stretch.boostFrom = std::min(stretch.from + qint64(part.framesWithoutBoost), stretch.to);
     return stretch;
 }
 } // namespace
 
 bool AudioFileConverter::AACEncoderAvailable() {
     return AacEncoder::isAvailable();
-}
-
-QVariantList AudioFileConverter::sourceDescriptionsRemovingZeroLengthDescriptionFrom(
-    const QVariantList &descriptions) {
-    QVariantList result;
-    for (const QVariant &one : descriptions) {
-        QVariantMap description = one.toMap();
-        if (numberOf(description, AudioFileConverterSourceDescriptionLength) == 0)
-            description.remove(AudioFileConverterSourceDescriptionLength);
-        result.append(description);
-    }
-    return result;
 }
 
 bool AudioFileConverter::audioContentsEqualAtURL(const Url &first, const Url &second) {
@@ -83,25 +56,24 @@ bool AudioFileConverter::audioContentsEqualAtURL(const Url &first, const Url &se
 }
 
 std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDescription(
-    const QVariantList &descriptions, bool canReturnPartialComposition, Error *error) {
+    const QList<SoundPart> &parts, bool canReturnPartialComposition, Error *error) {
     KTAVResourcePool pool;
     KTAVComposition composition;
     KTAVCompositionTrack &track = composition.addMutableTrack();
     Error failure;
     QVariantList unreadable;
-    QHash<Url, int> parts;
-    for (const QVariant &one : descriptions)
-        ++parts[urlOf(one.toMap())];
-    for (const QVariant &one : descriptions) {
-        const QVariantMap description = one.toMap();
-        const Url url = urlOf(description);
+    QHash<Url, int> partsOfFile;
+    for (const SoundPart &part : parts)
+        ++partsOfFile[part.file];
+    for (const SoundPart &part : parts) {
+        const Url &url = part.file;
         const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
         const int sampleRate = source.fileFormat.format.sampleRate;
         // Beside others, only an MP3's length is uncertain. What little was cut off elsewhere stays away.
         const bool mayBeWhole =
-            parts[url] == 1 && (descriptions.size() == 1 || url.pathExtension().toLower() == u"mp3"_qs);
+            partsOfFile[url] == 1 && (parts.size() == 1 || url.pathExtension().toLower() == u"mp3"_qs);
         const Stretch stretch =
-            source.error ? Stretch() : stretchOf(description, source.length, sampleRate, mayBeWhole);
+            source.error ? Stretch() : stretchOf(part, source.length, sampleRate, mayBeWhole);
         const auto insert = [&](qint64 from, qint64 to, double boost) {
             if (from >= to)
                 return;
@@ -109,8 +81,7 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
             track.insertSegment({composition.duration(), url, range, false, boost}, track.segments().size());
         };
         // A file without sound is one into which nothing was recorded, unless something should be there.
-        const bool isMissing = stretch.from == stretch.to &&
-                               numberOf(description, AudioFileConverterSourceDescriptionLength) > 0.1;
+        const bool isMissing = stretch.from == stretch.to && part.length > 0.1;
         if (source.error || isMissing) {
             if (!failure)
                 failure =
@@ -121,8 +92,7 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
             continue;
         }
         insert(stretch.from, stretch.boostFrom, 0);
-        insert(
-            stretch.boostFrom, stretch.to, numberOf(description, AudioFileConverterSourceDescriptionVolume));
+        insert(stretch.boostFrom, stretch.to, part.boost.value_or(0));
     }
     if (!failure)
         return composition;
@@ -130,11 +100,11 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
     return canReturnPartialComposition ? std::optional(composition) : std::nullopt;
 }
 
-QList<Url> AudioFileConverter::problematicFilesMergingFiles(const QVariantList &descriptions, Error *error) {
+QList<Url> AudioFileConverter::problematicFilesMergingFiles(const QList<SoundPart> &parts, Error *error) {
     KTAVResourcePool pool;
     QList<Url> problematic;
-    for (const QVariant &one : descriptions) {
-        const Url url = urlOf(one.toMap());
+    for (const SoundPart &part : parts) {
+        const Url &url = part.file;
         const KTAVResourcePool::Asset &source = pool.assetWithURL(url);
         if (source.error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
             (!source.error && !source.length))
@@ -146,8 +116,8 @@ QList<Url> AudioFileConverter::problematicFilesMergingFiles(const QVariantList &
 }
 
 std::optional<AudioAsset> AudioFileConverter::assetMergingFiles(
-    const QVariantList &descriptions, bool alwaysAddAudioMix, bool canReturnPartialAsset, Error *error) {
-    const auto composition = compositionFromSourceFileDescription(descriptions, canReturnPartialAsset, error);
+    const QList<SoundPart> &parts, bool alwaysAddAudioMix, bool canReturnPartialAsset, Error *error) {
+    const auto composition = compositionFromSourceFileDescription(parts, canReturnPartialAsset, error);
     return composition
                ? composition->createCompositionForPlayback(alwaysAddAudioMix, canReturnPartialAsset, error)
                : std::nullopt;

@@ -3,16 +3,13 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Audio/AudioFileWriter.h"
 #include "SonveraShared/Audio/KTAVComposition.h"
+#include "SonveraShared/Audio/SoundPart.h"
 
-/// Turns a memo's edit list into sound that can be played, or into one new file.
-///
-/// An edit list is a list of maps with the keys below; the stretches follow each other without gaps. May be
-/// used from any thread.
+/// Turns parts of files, which follow each other without gaps, into sound that can be played, or into one new
+/// file. May be used from any thread.
 class AudioFileConverter {
 public:
     static bool AACEncoderAvailable();
-    /// The same list; a length of 0 goes, which means the same: up to the file's end.
-    static QVariantList sourceDescriptionsRemovingZeroLengthDescriptionFrom(const QVariantList &descriptions);
     /// Whether both files hold the same sound, whatever else they hold. False where one can't be read to its
     /// end.
     static bool audioContentsEqualAtURL(const Url &first, const Url &second);
@@ -21,13 +18,13 @@ public:
     /// the error is that of the first unreadable source and names all of them under
     /// AudioFileConverterUnreadableURLsKey.
     static std::optional<KTAVComposition> compositionFromSourceFileDescription(
-        const QVariantList &descriptions, bool canReturnPartialComposition = false, Error *error = nullptr);
+        const QList<SoundPart> &parts, bool canReturnPartialComposition = false, Error *error = nullptr);
     /// The sources that can be reached but hold no sound, so that a repair may help. The error is that of one
     /// that can't be reached.
-    static QList<Url> problematicFilesMergingFiles(const QVariantList &descriptions, Error *error = nullptr);
+    static QList<Url> problematicFilesMergingFiles(const QList<SoundPart> &parts, Error *error = nullptr);
     /// For the player: RenderGraph(asset->tracks, asset->format()). With `alwaysAddAudioMix` its boost can be
     /// switched on later. Errors as above.
-    static std::optional<AudioAsset> assetMergingFiles(const QVariantList &descriptions,
+    static std::optional<AudioAsset> assetMergingFiles(const QList<SoundPart> &parts,
         bool alwaysAddAudioMix = false, bool canReturnPartialAsset = false, Error *error = nullptr);
     /// Played that much faster, its pitch kept or following. 0 and 1 leave it as it is.
     static AudioAsset assetChangingAsset(
@@ -62,18 +59,6 @@ public:
     static KTNSProgress::Pointer convertURL(const Url &url, const Url &writingToURL, double playbackRate,
         const Completion &completionHandler = {});
 };
-
-/// The source file.
-inline const QString AudioFileConverterSourceDescriptionURL = QStringLiteral("URL");
-/// Seconds into the source; 0 without it.
-inline const QString AudioFileConverterSourceDescriptionFromPosition = QStringLiteral("FromPosition");
-/// Seconds; without it, or 0, up to the source's end.
-inline const QString AudioFileConverterSourceDescriptionLength = QStringLiteral("Length");
-/// A factor, see gainDBForVolumeBoost().
-inline const QString AudioFileConverterSourceDescriptionVolume = QStringLiteral("VolumeBoost");
-/// Frames of the source, counted from the stretch's start, that play without the boost.
-inline const QString AudioFileConverterSourceDescriptionVolumeBoostPosition =
-    QStringLiteral("VolumeBoostPosition");
 
 /// In the user info of an error: the list of sources that were left out, or can't be.
 inline const QString AudioFileConverterUnreadableURLsKey = QStringLiteral("UnreadableURLs");

@@ -5,7 +5,6 @@
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 const QString Recording::titleKey = QStringLiteral("title");
 const QString Recording::dateKey = QStringLiteral("date");
@@ -23,10 +22,6 @@ const QString Recording::lastPositionKey = QStringLiteral("lastPosition");
 const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionType");
 const QString Recording::fileSizeKey = QStringLiteral("fileSize");
 const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
-const QString Recording::descriptionRecordingKey = QStringLiteral("Recording");
-const QString Recording::descriptionSourceKey = QStringLiteral("SourceURL");
-const QString Recording::descriptionSourceStateKey = QStringLiteral("SourceState");
-const QString Recording::conversionSourceDescriptionsKey = QStringLiteral("SourceDescriptions");
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
 const QString Recording::conversionReplacedURLsKey = QStringLiteral("ReplacedURLs");
 
@@ -48,6 +43,7 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     const std::shared_ptr<RecordingList> &list) {
     m_list = list;
     m_row = row;
+    m_row.editList = row.editList.forFileNamed(row.fileName);
     m_database = database;
     m_isHydrated = true;
     if (row.primaryKey == 0 && database)
@@ -224,7 +220,6 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
     if (oldName == name && value(&RecordingRow::ubiquitous) == place)
         return;
     hydrate();
-    const Url folder = isUbiquitous ? ubiquitousReferenceURL() : localReferenceURL();
     {
         const ChangeScope scope(this, fileNameKey);
         const std::lock_guard extras(m_extrasLock);
@@ -234,11 +229,6 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         m_row.fileName = name;
         m_row.ubiquitous = place;
         m_currentURL = {};
-        if (folder && !name.isEmpty() && !oldName.isEmpty()) {
-            for (QVariant &segment : m_row.sourceFileDescriptions)
-                if (SourceDescription::url(segment).lastPathComponent() == oldName)
-                    SourceDescription::setUrl(segment, folder.appendingPathComponent(name));
-        }
         markChanged(Row);
         m_reservedNames.removeIf([&](const ReservedFileName &reserved) { return *reserved == oldName; });
         if (const ReservedFileName reserved = name.isEmpty() ? nullptr : reserveFileName(name))
@@ -318,7 +308,7 @@ quint64 Recording::qualityFromSampleRate(double sampleRate) {
 bool Recording::containsAudio() const {
     {
         const std::lock_guard lock(monitor());
-        if (m_row.fileName.isEmpty() && m_currentURL.isNull() && m_row.sourceFileDescriptions.isEmpty())
+        if (m_row.fileName.isEmpty() && m_currentURL.isNull() && m_row.editList.isEmpty())
             return false;
     }
     return fileSize() != 0 ||

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
+#include "SonveraShared/Model/Editing/MemoRange.h"
 #include "SonveraShared/Model/Files/MemoFileAccess.h"
 #include "SonveraShared/Model/Files/ReservedFileName.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
@@ -341,7 +342,7 @@ public:
     /// Copies it for a deleted memo whose file is in the trash now.
     static void keepExtrasInTrash(const QString &fileName, const Url &trashed);
     /// The edit list of the deleted memo that has that file; empty where its sound is one whole file.
-    static QVariantList editListOfTrashed(const Url &trashed);
+    static EditList editListOfTrashed(const Url &trashed);
     /// What was kept for files that have left the trash.
     static void forgetExtrasOutOfTrash();
     /// What was kept for files that have been away for too long.
@@ -357,15 +358,14 @@ public:
     /// False only when its files have gone, not when they can't be reached.
     bool audioFileStillExists() const;
 
-    // The edit list: maps with the keys of AudioFileConverter, all with a URL. Places in it count seconds of
-    // the memo.
+    // The edit list. Places in it count seconds of the memo.
 
-    QVariantList sourceFileDescriptions() const {
-        return hydratedValue(&RecordingRow::sourceFileDescriptions);
-    }
+    EditList sourceFileDescriptions() const { return hydratedValue(&RecordingRow::editList); }
+    /// What it plays: its whole file, or the parts of its edit list, all with their files. Empty without
+    /// sound.
+    QList<SoundPart> soundParts() const;
     bool containsSourceFileDescriptions() const { return !sourceFileDescriptions().isEmpty(); }
-    /// One wrong entry clears the list.
-    void setSourceFileDescriptions(const QVariantList &descriptions);
+    void setSourceFileDescriptions(const EditList &editList);
     double playTimeTillFileDescriptionIndex(qint64 index) const;
     /// NotFound without a list.
     qint64 indexOfFileDescriptionForPosition(double position) const;
@@ -378,40 +378,34 @@ public:
     /// memo's own, which holds its title, bookmarks and transcript.
     void makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLength);
 
-    // Recording descriptions are the same maps with a memo under "Recording" in place of a URL: a range of
-    // that memo as it plays.
+    // Recording descriptions are ranges of memos: what a merge takes.
 
-    static const QString descriptionRecordingKey;
-    QVariantList recordingDescriptionsChangingPosition(double position, double length, bool normalize) const;
+    /// A length of 0 stands for "up to the memo's end".
+    QList<MemoRange> recordingDescriptionsChangingPosition(
+        double position, double length, bool normalize) const;
     /// What is left without that range.
-    QVariantList recordingDescriptionsRemovingPosition(double position, double length, bool normalize) const;
-    // Null lists stand for failure, empty ones for nothing.
-    static std::optional<QVariantList> recordingDescriptionsForDescriptions(
-        const QVariantList &descriptions, double position, double length, Error *error = nullptr);
-    /// Whether the resolved list names the files themselves or temporary copies, which the caller removes.
-    /// Each copy stands beside its source, under this key.
-    static const QString descriptionSourceKey;
-    /// And what the source was like when it was copied, as stateOfFile() tells.
-    static const QString descriptionSourceStateKey;
+    QList<MemoRange> recordingDescriptionsRemovingPosition(
+        double position, double length, bool normalize) const;
+    /// Whether the parts are the files' themselves or temporary copies', which the caller removes.
     enum class FileOperation { None, Copy, CopyWhatCanBeRead };
-    static std::optional<QVariantList> effectiveRecordingDescriptionsForDescriptions(
-        const QVariantList &descriptions, FileOperation fileOperation, Error *error = nullptr);
+    /// What the ranges play. Nothing on failure.
+    static std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
+        const QList<MemoRange> &ranges, FileOperation fileOperation, Error *error = nullptr);
     static void removeTemporaryCopy(const Url &copy);
-    /// Null when none falls into the descriptions.
+    /// Null when none falls into the ranges.
     static BookmarkList::Pointer bookmarksForRecordingDescriptions(
-        const QVariantList &descriptions, double playbackRate);
+        const QList<MemoRange> &ranges, double playbackRate);
     static SVTranscription transcriptionForRecordingDescriptions(
-        const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType);
+        const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType);
 
-    // What a running conversion's progress tells: the descriptions, and the place of the new file.
-    static const QString conversionSourceDescriptionsKey, conversionDestinationURLKey;
-    /// And the files that will go when it has succeeded.
-    static const QString conversionReplacedURLsKey;
-    /// Renders the descriptions into the memo's new file; bookmarks and transcript come along, to where the
+    // What a running conversion's progress tells: the place of the new file, and the files that will go when
+    // it has succeeded.
+    static const QString conversionDestinationURLKey, conversionReplacedURLsKey;
+    /// Renders the ranges into the memo's new file; bookmarks and transcript come along, to where the
     /// sound is heard that they belong to. Null while another one of this memo runs. Until it has succeeded,
     /// and the row is saved, everything stays.
     KTNSProgress::Pointer mergeRecordingDescriptions(
-        const QVariantList &descriptions, const RecordingMergeOptions &options);
+        const QList<MemoRange> &ranges, const RecordingMergeOptions &options);
     void convertSourceFileDescriptionsToFileWithExtension(const QString &extension);
     KTNSProgress::Pointer convertToAAC(double sampleRate);
 
@@ -535,14 +529,15 @@ private:
     void didChangeValueForKeys(const QStringList &keys);
     /// Those of infoKeys() that the sound itself tells.
     static const QStringList &audioKeys();
-    /// An edit list whose entries all have a URL and numbers; files that aren't where it says are looked for
-    /// in the recordings folder. Nothing when an entry is wrong.
-    static std::optional<QVariantList> checkedSourceFileDescriptions(const QVariant &descriptions);
-    void changeEditList(const QVariantList &descriptions);
+    /// Of one that came with a file, what may belong to this memo. Files that aren't where it says are looked
+    /// for in the recordings folder.
+    EditList ownPartOf(const EditList &editList) const;
+    /// Where the row says that its file is.
+    static Url placeOf(const RecordingRow &row);
     /// What a file says, or a part of it, ready to be laid over the memo.
     struct News {
         QVariantMap values;
-        std::optional<QVariantList> editList = {};
+        std::optional<EditList> editList = {};
         /// Two files with one uid are two memos.
         bool isUidTaken = false;
         /// Those that were saved when the file was read. Later ones stay. Nothing: none does.
@@ -566,7 +561,7 @@ private:
     bool mayBeSegment(const Url &url) const;
     /// An edit list that the memo's file has. Where it was written before the file got its name, its own
     /// sound is found under the new one.
-    QVariantList withOwnName(const QVariantList &descriptions) const;
+    EditList withOwnName(const EditList &editList) const;
     /// Those that are unsaved stay.
     void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
@@ -635,10 +630,10 @@ private:
     }
     /// Bookmarks and transcript, wherever they are. False when they can't be read.
     bool readExtras(Unsaved &extras, Error *error);
-    /// The same for all whose sound is in the descriptions, and, if asked for, this one. Adds the files of
+    /// The same for all whose sound is in the ranges, and, if asked for, this one. Adds the files of
     /// those that can't be read, which the error names, too.
     bool findUnreadableExtras(
-        const QVariantList &descriptions, bool withOwn, QSet<Url> *unreadable, Error *error);
+        const QList<MemoRange> &ranges, bool withOwn, QSet<Url> *unreadable, Error *error);
     struct Notes {
         QVariantList bookmarks;
         SVTranscription transcription;
@@ -649,7 +644,7 @@ private:
         QList<FileRemoval> replaced = {};
         bool hasBoostInside = false, canLackExtras = false;
         /// What it plays of this memo and others, and how fast. Empty where it plays the memo as it was.
-        QVariantList descriptions = {};
+        QList<MemoRange> played = {};
         double playbackRate = 0;
     };
     /// This memo's, as they belong to the new file.
@@ -663,8 +658,7 @@ private:
     /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
     /// row is saved, everything else stays.
     bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
-    void showMergeFailure(
-        const QVariantList &descriptions, RecordingMergeOptions options, const Error &error);
+    void showMergeFailure(const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
     void removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved);
     /// Those that the file still lacks go into the row with its next commit.
@@ -675,12 +669,12 @@ private:
     /// Inside its folder.
     bool renameFile(const MemoFileLock::Hold &hold, const QString &name, Error *error);
     bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
-    bool merge(QVariantList descriptions, const RecordingMergeOptions &options,
+    bool merge(const QList<MemoRange> &ranges, const RecordingMergeOptions &options,
         const KTNSProgress::Pointer &progress, Error *error);
     /// Of the current URL. Null with an error, or without one when there is none.
     std::shared_ptr<const FileAccess> coordinate(bool isWriting, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
-    QVariantMap fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions);
+    QVariantMap fileInfoDictionaryFromURL(const Url &url, const EditList &editList);
     void reloadAfterRepair();
     /// From the file, whatever was known.
     SVTranscription hydrateTranscription();

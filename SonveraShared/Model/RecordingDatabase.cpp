@@ -145,7 +145,8 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     memo.volume = real();
     memo.volumeBoostPosition = quint64(integer());
     if (const QByteArray editList = dataIn(row, column++); !editList.isEmpty())
-        memo.sourceFileDescriptions = KeyedArchive::unarchive(editList, {}, editListKey).toList();
+        memo.editList =
+            EditList::fromStored(KeyedArchive::unarchive(editList, {}, editListKey)).value_or(EditList());
     memo.fileModified = dateIn(row, column++);
     memo.transcriptionType = integer();
     memo.reminderDate = dateIn(row, column++);
@@ -370,9 +371,8 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
 
 int RecordingDatabase::Connection::update(
     const RecordingRow &row, const QString &transcription, const QString &bookmarksText) {
-    const QByteArray editList = row.sourceFileDescriptions.isEmpty()
-                                    ? QByteArray()
-                                    : KeyedArchive::archive(row.sourceFileDescriptions, editListKey);
+    const QByteArray editList =
+        row.editList.isEmpty() ? QByteArray() : KeyedArchive::archive(row.editList.toStored({}), editListKey);
     int result = run(
         "UPDATE recordings SET title=?, fileName=?, date=?, playTime=?, fileSize=?, downloaded=?, volume=?, "
         "sourceFileDescriptions=?, notification=NULL, ubiquitous=?, uid=?, star=?, tags=?, fileModified=?, "

@@ -1,35 +1,13 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
+
+#include <limits>
 
 namespace {
-
-using namespace SourceDescription;
-
-QVariant rangeOf(const Recording::Pointer &recording, double position, double length, bool normalize) {
-    QVariant description = QVariantMap{{Recording::descriptionRecordingKey, variantOf(recording)},
-        {AudioFileConverterSourceDescriptionLength, length}};
-    if (normalize) {
-        set(description, AudioFileConverterSourceDescriptionVolume, recording->volume());
-        set(description, AudioFileConverterSourceDescriptionVolumeBoostPosition,
-            recording->volumeBoostPosition());
-    }
-    cutStart(description, position, recording->sampleRate());
-    return description;
-}
-
-Recording::Pointer recordingOf(const QVariant &description) {
-    return objectOf<Recording>(description.toMap().value(Recording::descriptionRecordingKey));
-}
-
-/// 0 stands for "up to the memo's end".
-double knownLength(const QVariant &description, const Recording::Pointer &recording) {
-    const double known = length(description);
-    return known == 0 && recording ? recording->duration() - from(description) : known;
-}
 
 /// Bookmarks and words of memos, each read once: a memo may be there in thousands of pieces.
 class NotesOfMemos {
@@ -46,61 +24,67 @@ public:
             known = recording->transcription().segments();
         return *known;
     }
+    qint64 originOf(const Recording::Pointer &recording) const {
+        return m_origins.value(recording, recording->transcriptionType());
+    }
+    /// These count, whatever the memo has by now.
+    void set(const Recording::Pointer &recording, const QList<Bookmark::Pointer> &bookmarks,
+        const SVTranscription &transcription, qint64 transcriptionType) {
+        m_bookmarks.insert(recording, bookmarks);
+        m_words.insert(recording, transcription.segments());
+        m_origins.insert(recording, transcriptionType);
+    }
 
 private:
     QHash<Recording::Pointer, std::optional<QList<Bookmark::Pointer>>> m_bookmarks;
     QHash<Recording::Pointer, std::optional<QList<SVTranscriptionSegment>>> m_words;
+    QHash<Recording::Pointer, qint64> m_origins;
 };
 
-BookmarkList::Pointer bookmarksIn(
-    const QVariantList &descriptions, double playbackRate, NotesOfMemos &notes) {
+double lengthOf(const MemoRange &range) {
+    return range.length.value_or(range.memo->duration() - range.from);
+}
+
+BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbackRate, NotesOfMemos &notes) {
     // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts, nor is
     // a place where it plays on.
     constexpr double margin = 0.01;
     const double rate = playbackRate == 0 ? 1 : playbackRate;
-    const auto endOf = [](const QVariant &description) {
-        return from(description) + knownLength(description, recordingOf(description));
-    };
     const auto playsOnAfter = [&](qsizetype index) {
-        if (index < 0 || index + 1 >= descriptions.size())
+        if (index < 0 || index + 1 >= ranges.size())
             return false;
-        const QVariant &one = descriptions[index], &next = descriptions[index + 1];
-        return recordingOf(one) == recordingOf(next) && std::abs(endOf(one) - from(next)) < margin;
+        const MemoRange &one = ranges[index], &next = ranges[index + 1];
+        return one.memo == next.memo && std::abs(one.from + lengthOf(one) - next.from) < margin;
     };
     QList<Bookmark::Pointer> moved;
     double start = 0;
-    for (qsizetype i = 0; i < descriptions.size(); ++i) {
-        const QVariant &description = descriptions[i];
-        const auto recording = recordingOf(description);
-        const double position = from(description), end = endOf(description);
-        if (recording) {
-            const double duration = recording->duration();
-            const bool isEndOfMemo = length(description) == 0 || (duration > 0 && end >= duration);
-            const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
-            const double last = playsOnAfter(i) ? from(descriptions[i + 1]) : end - margin;
-            for (const auto &bookmark : notes.bookmarksOf(recording))
-                if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
-                    moved.append(bookmark->bookmarkByChangingPosition(
-                        (start + bookmark->position() - position) / rate));
-        }
+    for (qsizetype i = 0; i < ranges.size(); ++i) {
+        const MemoRange &range = ranges[i];
+        const double position = range.from, end = position + lengthOf(range),
+                     duration = range.memo->duration();
+        const bool isEndOfMemo = !range.length || (duration > 0 && end >= duration);
+        const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
+        const double last = playsOnAfter(i) ? ranges[i + 1].from : end - margin;
+        for (const auto &bookmark : notes.bookmarksOf(range.memo))
+            if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
+                moved.append(
+                    bookmark->bookmarkByChangingPosition((start + bookmark->position() - position) / rate));
         start += end - position;
     }
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }
 
 SVTranscription transcriptionIn(
-    const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType, NotesOfMemos &notes) {
+    const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType, NotesOfMemos &notes) {
     QList<SVTranscriptionSegment> joined;
     qint64 origin = 0;
     double start = 0;
-    for (const QVariant &description : descriptions) {
-        const auto recording = recordingOf(description);
-        const double position = from(description), length = knownLength(description, recording);
+    for (const MemoRange &range : ranges) {
+        const double position = range.from, length = lengthOf(range);
         QList<SVTranscriptionSegment> heard;
-        if (recording)
-            for (const SVTranscriptionSegment &word : notes.wordsOf(recording))
-                if (word.timestamp < position + length && word.timestamp + word.duration >= position)
-                    heard.append(word);
+        for (const SVTranscriptionSegment &word : notes.wordsOf(range.memo))
+            if (word.timestamp < position + length && word.timestamp + word.duration >= position)
+                heard.append(word);
         const SVTranscription piece = SVTranscription(heard)
                                           .transcriptionBySplittingAtTimestamp(position)
                                           .transcriptionBySplittingAtTimestamp(position + length)
@@ -111,7 +95,7 @@ SVTranscription transcriptionIn(
             if (!joined.isEmpty() && joined.last().substring.isEmpty())
                 joined.removeLast();
             joined += piece.transcriptionAddingToTimestamp(start).segments();
-            origin |= recording->transcriptionType();
+            origin |= notes.originOf(range.memo);
         }
         start += length;
     }
@@ -121,35 +105,39 @@ SVTranscription transcriptionIn(
                             : SVTranscription(joined).transcriptionByChangingRate(playbackRate);
 }
 
-/// What the memo has to say of its pieces, on memos of their own that only carry it: their positions are
-/// those of the pieces' files.
-void attachExtras(
-    QVariantList &pieces, const Recording::Pointer &recording, double position, NotesOfMemos &notes) {
-    // Bookmarks at the very end of a piece belong to it, too.
-    constexpr double overlap = 0.02;
-    for (qint64 i = 0; i < pieces.size(); ++i) {
-        QVariant &piece = pieces[i];
-        const double start = std::exchange(position, position + length(piece));
-        if (recordingOf(piece))
-            continue;
-        const bool isLast = i == pieces.size() - 1;
-        const QVariantList range{rangeOf(recording, start, length(piece) + (isLast ? 0 : overlap), false)};
-        const auto bookmarks = bookmarksIn(range, 0, notes);
-        qint64 origin = 0;
-        const SVTranscription transcription = transcriptionIn(range, 0, &origin, notes);
-        if (!bookmarks && origin == 0)
-            continue;
-        const auto carrier = make<Recording>();
-        if (bookmarks) {
-            QList<Bookmark::Pointer> moved;
-            for (const auto &bookmark : bookmarks->bookmarks())
-                moved.append(bookmark->bookmarkByChangingPosition(bookmark->position() + from(piece)));
-            carrier->setBookmarks(BookmarkList::listWithBookmarks(moved));
+/// What of the parts plays in that range. Nothing when a file can't be read whose length has to be known.
+std::optional<QList<SoundPart>> partsInRange(
+    const QList<SoundPart> &parts, double position, const std::optional<double> &length, Error *error) {
+    constexpr double endless = std::numeric_limits<double>::infinity();
+    QList<SoundPart> range;
+    double toSkip = position, toTake = length.value_or(endless);
+    for (qsizetype index = 0; index < parts.size() && toTake > 0; ++index) {
+        SoundPart part = parts[index];
+        std::unique_ptr<AudioFileReader> file;
+        const auto open = [&] {
+            if (!file)
+                file = AudioFileReader::open(part.file.path(), error);
+            return bool(file);
+        };
+        if (!part.length && index + 1 < parts.size()) {
+            if (!open())
+                return {};
+            part.length = double(file->length()) / file->format().sampleRate - part.from;
         }
-        carrier->setTranscription(transcription.transcriptionAddingToTimestamp(from(piece)));
-        carrier->setTranscriptionType(origin);
-        set(piece, Recording::descriptionRecordingKey, variantOf(carrier));
+        const double available = part.length.value_or(endless) - toSkip;
+        if (available <= 0) {
+            toSkip -= std::max(*part.length, 0.0);
+            continue;
+        }
+        if (toSkip > 0)
+            part.cutStart(std::exchange(toSkip, 0),
+                part.framesWithoutBoost > 0 && open() ? file->format().sampleRate : 0);
+        const double taken = std::min(available, toTake);
+        toTake -= taken;
+        part.length = taken < endless ? std::optional(taken) : std::nullopt;
+        range.append(part);
     }
+    return range;
 }
 
 /// In a folder of its own. Null on failure.
@@ -172,15 +160,15 @@ Url temporaryCopy(const Url &source, Error *error) {
     return isCopied ? copy : Url();
 }
 
-/// The same stretches of temporary copies. Without those that can't be read, if the rest may be had; the
-/// error then names them.
-std::optional<QVariantList> withCopiedFiles(
-    const QVariantList &descriptions, bool canLeaveOut, Error *error) {
+/// The same parts of temporary copies. Without those that can't be read, if the rest may be had; the error
+/// then names them.
+std::optional<QList<MemoPart>> withCopiedFiles(const QList<MemoPart> &parts, bool canLeaveOut, Error *error) {
     QHash<Url, Url> copies;
     QHash<Url, QByteArray> states;
-    QVariantList copied, unreadable;
-    for (const QVariant &description : descriptions) {
-        const Url source = url(description);
+    QList<MemoPart> copied;
+    QVariantList unreadable;
+    for (MemoPart part : parts) {
+        const Url source = part.sound.file;
         if (!copies.contains(source)) {
             Error problem;
             // A recording that has just been stopped may still be on its way to the disk.
@@ -197,107 +185,55 @@ std::optional<QVariantList> withCopiedFiles(
                 return {};
             }
         }
-        if (const Url copy = copies.value(source)) {
-            copied.append(description);
-            setUrl(copied.last(), copy);
-            set(copied.last(), Recording::descriptionSourceKey, QVariant::fromValue(source));
-            set(copied.last(), Recording::descriptionSourceStateKey, states.value(source));
-        }
+        part.sound.file = copies.value(source);
+        part.source = source;
+        part.sourceState = states.value(source);
+        if (part.sound.file)
+            copied.append(part);
     }
     return copied;
 }
 
 } // namespace
 
-QVariantList Recording::recordingDescriptionsChangingPosition(
+QList<MemoRange> Recording::recordingDescriptionsChangingPosition(
     double position, double length, bool normalize) const {
-    return {rangeOf(sharedFrom(&loading()), position, length, normalize)};
+    return {{sharedFrom(&loading()), position, length > 0 ? std::optional(length) : std::nullopt, normalize}};
 }
 
-QVariantList Recording::recordingDescriptionsRemovingPosition(
+QList<MemoRange> Recording::recordingDescriptionsRemovingPosition(
     double position, double length, bool normalize) const {
-    const auto self = sharedFrom(&loading());
     const double end = position + length;
-    QVariantList rest;
+    QList<MemoRange> rest;
     if (position > 0)
-        rest.append(rangeOf(self, 0, position, normalize));
+        rest += recordingDescriptionsChangingPosition(0, position, normalize);
     if (duration() > end)
-        rest.append(rangeOf(self, end, duration() - end, normalize));
+        rest += recordingDescriptionsChangingPosition(end, duration() - end, normalize);
     return rest;
 }
 
-std::optional<QVariantList> Recording::recordingDescriptionsForDescriptions(
-    const QVariantList &descriptions, double position, double length, Error *error) {
-    const auto resolved =
-        effectiveRecordingDescriptionsForDescriptions(descriptions, FileOperation::None, error);
-    if (!resolved)
-        return {};
-    QVariantList range;
-    double toSkip = position, toTake = length;
-    for (QVariant piece : *resolved) {
-        double available = SourceDescription::length(piece);
-        std::unique_ptr<AudioFileReader> file;
-        const auto open = [&] {
-            if (!file)
-                file = AudioFileReader::open(url(piece).path(), error);
-            return bool(file);
-        };
-        if (available == 0) {
-            if (!open())
-                return {};
-            available = double(file->length()) / file->format().sampleRate - from(piece);
-        }
-        if (available <= 0)
-            continue;
-        if (toSkip > 0) {
-            if (available <= toSkip) {
-                toSkip -= available;
-                continue;
-            }
-            const bool hasBoost =
-                piece.toMap().value(AudioFileConverterSourceDescriptionVolumeBoostPosition).toDouble() > 0;
-            cutStart(piece, toSkip, hasBoost && open() ? file->format().sampleRate : 0);
-            available -= std::exchange(toSkip, 0);
-        }
-        if (length != 0) {
-            if (toTake <= 0)
-                break;
-            available = std::min(available, toTake);
-            toTake -= available;
-        }
-        setLength(piece, available);
-        range.append(piece);
-    }
-    return range;
-}
-
-std::optional<QVariantList> Recording::effectiveRecordingDescriptionsForDescriptions(
-    const QVariantList &descriptions, FileOperation fileOperation, Error *error) {
-    QVariantList resolved;
-    NotesOfMemos notes;
-    for (const QVariant &description : descriptions) {
-        if (url(description)) {
-            resolved.append(description);
-            continue;
-        }
-        const auto recording = recordingOf(description);
-        const QVariantList editList = recording ? recording->sourceFileDescriptions() : QVariantList();
-        if (!editList.isEmpty()) {
-            auto pieces =
-                recordingDescriptionsForDescriptions(editList, from(description), length(description), error);
-            if (!pieces)
-                return {};
-            attachExtras(*pieces, recording, from(description), notes);
-            resolved += *pieces;
-            continue;
-        }
-        const Url file = recording ? recording->currentURL() : Url();
-        if (!file) {
+std::optional<QList<MemoPart>> Recording::effectiveRecordingDescriptionsForDescriptions(
+    const QList<MemoRange> &ranges, FileOperation fileOperation, Error *error) {
+    QList<MemoPart> resolved;
+    for (const MemoRange &range : ranges) {
+        const auto &memo = range.memo;
+        QList<SoundPart> parts = memo->soundParts();
+        if (parts.isEmpty()) {
             fail(error, Error::cocoa(CocoaError::FileReadInvalidFileName));
             return {};
         }
-        resolved.append(description);
-        setUrl(resolved.last(), file);
+        if (range.from > 0 || range.length) {
+            const auto inRange = partsInRange(parts, range.from, range.length, error);
+            if (!inRange)
+                return {};
+            parts = *inRange;
+        }
+        double position = range.from;
+        for (SoundPart &part : parts) {
+            part.boost = range.isNormalized ? part.boost.value_or(memo->volume()) : 0;
+            resolved.append({part, {memo, position, part.length}});
+            position += part.length.value_or(0);
+        }
     }
     return fileOperation == FileOperation::None
                ? std::optional(resolved)
@@ -310,30 +246,29 @@ void Recording::removeTemporaryCopy(const Url &copy) {
 }
 
 BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
-    const QVariantList &descriptions, double playbackRate) {
+    const QList<MemoRange> &ranges, double playbackRate) {
     NotesOfMemos notes;
-    return bookmarksIn(descriptions, playbackRate, notes);
+    return bookmarksIn(ranges, playbackRate, notes);
+}
+
+SVTranscription Recording::transcriptionForRecordingDescriptions(
+    const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType) {
+    NotesOfMemos notes;
+    return transcriptionIn(ranges, playbackRate, transcriptionType, notes);
 }
 
 Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) const {
-    if (file.descriptions.isEmpty())
+    if (file.played.isEmpty())
         return notes;
-    const auto carrier = make<Recording>();
-    carrier->setDuration(duration());
-    carrier->setBookmarks(bookmarkListOf(notes.bookmarks));
-    carrier->setTranscription(notes.transcription);
-    carrier->setTranscriptionType(notes.transcriptionType);
-    QVariantList descriptions = file.descriptions;
-    for (QVariant &description : descriptions)
-        if (recordingOf(description).get() == this)
-            set(description, descriptionRecordingKey, variantOf(carrier));
-
+    const QList<Bookmark::Pointer> former = bookmarkListOf(notes.bookmarks)->bookmarks();
+    NotesOfMemos known;
+    known.set(sharedFrom(&loading()), former, notes.transcription, notes.transcriptionType);
     Notes moved;
     // A picture that stays keeps its file, which may be out of reach just now.
     QHash<QString, QString> pictures;
-    for (const auto &bookmark : carrier->bookmarks()->bookmarks())
+    for (const auto &bookmark : former)
         pictures.insert(bookmark->uid(), bookmark->imageFileName());
-    if (const auto bookmarks = bookmarksForRecordingDescriptions(descriptions, file.playbackRate)) {
+    if (const auto bookmarks = bookmarksIn(file.played, file.playbackRate, known)) {
         for (const auto &bookmark : bookmarks->bookmarks())
             if (const QString picture = pictures.value(bookmark->uid()); !picture.isEmpty()) {
                 bookmark->setImageFileName(picture);
@@ -341,13 +276,6 @@ Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) 
             }
         moved.bookmarks = bookmarks->array();
     }
-    moved.transcription =
-        transcriptionForRecordingDescriptions(descriptions, file.playbackRate, &moved.transcriptionType);
+    moved.transcription = transcriptionIn(file.played, file.playbackRate, &moved.transcriptionType, known);
     return moved;
-}
-
-SVTranscription Recording::transcriptionForRecordingDescriptions(
-    const QVariantList &descriptions, double playbackRate, qint64 *transcriptionType) {
-    NotesOfMemos notes;
-    return transcriptionIn(descriptions, playbackRate, transcriptionType, notes);
 }

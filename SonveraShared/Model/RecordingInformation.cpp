@@ -5,7 +5,6 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <cmath>
@@ -63,21 +62,26 @@ void takeTags(const QVariant &value, QString &field) {
 
 QVariantMap Recording::infoDictionary() const {
     hydrate();
-    const std::lock_guard lock(monitor());
-    QVariantMap dictionary{{downloadedKey, m_row.downloaded}, {volumeKey, m_row.volume},
-        {volumeBoostPositionKey, double(m_row.volumeBoostPosition)}, {starKey, m_row.star},
-        {transcriptionTypeKey, m_row.transcriptionType}};
-    for (const auto &[key, text] :
-        {std::pair(titleKey, m_row.title), {uidKey, m_row.uid}, {tagsKey, m_row.tags}})
+    RecordingRow row;
+    Url place;
+    {
+        const std::lock_guard lock(monitor());
+        row = m_row;
+        place = m_currentURL;
+    }
+    QVariantMap dictionary{{downloadedKey, row.downloaded}, {volumeKey, row.volume},
+        {volumeBoostPositionKey, double(row.volumeBoostPosition)}, {starKey, row.star},
+        {transcriptionTypeKey, row.transcriptionType}};
+    for (const auto &[key, text] : {std::pair(titleKey, row.title), {uidKey, row.uid}, {tagsKey, row.tags}})
         if (!text.isNull())
             dictionary.insert(key, text);
-    if (m_row.date)
-        dictionary.insert(dateKey, QVariant::fromValue(*m_row.date));
-    if (!m_row.sourceFileDescriptions.isEmpty())
-        dictionary.insert(sourceFileDescriptionsKey, m_row.sourceFileDescriptions);
-    if (m_row.reminderDate) {
-        dictionary.insert(reminderDateKey, QVariant::fromValue(*m_row.reminderDate));
-        dictionary.insert(reminderActiveKey, m_row.reminderActive);
+    if (row.date)
+        dictionary.insert(dateKey, QVariant::fromValue(*row.date));
+    if (!row.editList.isEmpty())
+        dictionary.insert(sourceFileDescriptionsKey, row.editList.toStored(place ? place : placeOf(row)));
+    if (row.reminderDate) {
+        dictionary.insert(reminderDateKey, QVariant::fromValue(*row.reminderDate));
+        dictionary.insert(reminderActiveKey, row.reminderActive);
     }
     return dictionary;
 }
@@ -95,35 +99,26 @@ const QStringList &Recording::audioKeys() {
     return keys;
 }
 
-std::optional<QVariantList> Recording::checkedSourceFileDescriptions(const QVariant &value) {
-    QVariantList checked;
+EditList Recording::ownPartOf(const EditList &given) const {
+    const EditList editList = withOwnName(given.forFileNamed(currentURL().lastPathComponent()));
     const Url folder = localReferenceURL();
-    for (const QVariant &element : value.toList()) {
-        QVariantMap description = element.toMap();
-        QVariant &place = description[AudioFileConverterSourceDescriptionURL];
-        const Url url = place.value<Url>();
-        const bool areNumbers = std::all_of(description.begin(), description.end(),
-            [&](const QVariant &part) { return &part == &place || isNumber(part); });
-        if (!url || !areNumbers) {
-            systemLog("Invalid source description");
-            return {};
-        }
+    QList<SoundPart> own;
+    for (SoundPart part : editList) {
         // The folders may have been moved, or belong to another device.
-        const Url here = folder.appendingPathComponent(url.lastPathComponent());
-        if (!KT_fileExistsAtURL(url) && KT_fileExistsAtURL(here))
-            place = QVariant::fromValue(here);
-        checked.append(description);
+        const Url here = folder.appendingPathComponent(part.file.lastPathComponent());
+        if (part.file && !KT_fileExistsAtURL(part.file) && KT_fileExistsAtURL(here))
+            part.file = here;
+        if (!part.file || mayBeSegment(part.file))
+            own.append(part);
     }
-    return checked;
+    return EditList(own);
 }
 
 bool Recording::mayBeSegment(const Url &url) const {
-    const Url current = currentURL(), cloud = ubiquitousReferenceURL();
+    const Url cloud = ubiquitousReferenceURL();
     const QString folder = url.deletingLastPathComponent().path();
     if (folder != localReferenceURL().path() && !(cloud && folder == cloud.path()))
-        return url == current;
-    if (url.lastPathComponent() == current.lastPathComponent())
-        return true;
+        return false;
     const auto list = recordingList();
     return !(list && list->isFileUsed(url, *this)) &&
            !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(uidKey);
@@ -134,9 +129,10 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
     news.fingerprint = dictionary.value(fingerprintKey).toULongLong();
     if (const QVariant stored = dictionary.value(sourceFileDescriptionsKey);
         isList(stored) || isNullValue(stored)) {
-        news.editList = checkedSourceFileDescriptions(stored).value_or(QVariantList());
-        news.editList->removeIf(
-            [&](const QVariant &description) { return !mayBeSegment(SourceDescription::url(description)); });
+        const auto editList = EditList::fromStored(stored);
+        if (!editList && isList(stored))
+            systemLog("Invalid source description");
+        news.editList = editList ? ownPartOf(*editList) : EditList();
     }
     const auto list = recordingList();
     const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;
@@ -189,7 +185,7 @@ void Recording::take(const News &news) {
     takeValue(starKey, m_row.star);
     takeTags(values.value(tagsKey), m_row.tags);
     if (news.editList && values.contains(sourceFileDescriptionsKey))
-        m_row.sourceFileDescriptions = *news.editList;
+        m_row.editList = *news.editList;
     takeValue(reminderDateKey, m_row.reminderDate);
     if (values.contains(reminderDateKey))
         m_row.reminderActive = m_row.reminderDate && (m_row.reminderDate->secondsSinceNow() > 0 ||
@@ -245,8 +241,8 @@ QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Erro
             // Some formats have no room for it.
             if (problem.domain() == RecordingFileErrorDomain && url == currentURL())
                 metadata = withExtrasOf({}, storedInformation);
-            const QVariantMap file =
-                fileInfoDictionaryFromURL(place, metadata.value(sourceFileDescriptionsKey).toList());
+            const QVariantMap file = fileInfoDictionaryFromURL(
+                place, EditList::fromStored(metadata.value(sourceFileDescriptionsKey)).value_or(EditList()));
             if (!file.contains(durationKey))
                 return;
             dictionary = metadata;

@@ -91,7 +91,7 @@ public:
     bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);
     /// Still being rendered when it's returned. The sources stay.
     Recording::Pointer addRecordingMergingRecordingDescriptions(
-        const QVariantList &descriptions, const RecordingMergeOptions &options, const QString &title);
+        const QList<MemoRange> &ranges, const RecordingMergeOptions &options, const QString &title);
 
     // Folders. The progresses are those of a run under way, where there is one.
     bool useiCloud() const { return m_useiCloud; }

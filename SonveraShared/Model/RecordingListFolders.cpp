@@ -261,7 +261,7 @@ void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recording
         recording->setFileName({}, false);
         {
             const std::lock_guard lock(recording->monitor());
-            recording->m_row.sourceFileDescriptions.clear();
+            recording->m_row.editList = {};
         }
         recording->identityDidChange();
         // Of formats that can't hold them; the next file of that name isn't this memo's.

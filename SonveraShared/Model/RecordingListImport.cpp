@@ -10,7 +10,6 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <QScopeGuard>
@@ -121,28 +120,28 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
 }
 
 void RecordingList::bringBackSegments(const Recording::Pointer &recording, const Url &trashed) {
-    QVariantList descriptions = recording->sourceFileDescriptions();
-    if (descriptions.isEmpty())
-        descriptions = Recording::editListOfTrashed(trashed);
-    if (descriptions.isEmpty())
+    EditList editList = Recording::editListOfTrashed(trashed);
+    if (editList.isEmpty())
         return;
     const Url origin = KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(
         KTNSFileManagerTrash::localURLForFileName(trashed.lastPathComponent()));
-    const QHash<QString, Url> items = TrashedFiles().partsOf(trashed, descriptions);
+    const QHash<QString, Url> items = TrashedFiles().partsOf(trashed, editList);
     QHash<QString, Url> places{{origin.path(), recording->currentURL()}};
     QList<std::pair<Url, ReservedFileName>> segments;
-    for (QVariant &description : descriptions) {
-        const Url former = SourceDescription::url(description);
+    for (qsizetype index = 0; index < editList.size(); ++index) {
+        SoundPart part = editList[index];
+        const Url former = part.file;
         // One file may have several parts.
         if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
             if (const ReservedFileName name = reserveNameFor(former)) {
                 segments.append({item, name});
                 places.insert(former.path(), Recording::localReferenceURL().appendingPathComponent(*name));
             }
-        SourceDescription::setUrl(description, places.value(former.path(), former));
+        part.file = places.value(former.path(), former);
+        editList.setPart(index, part);
     }
     // First, so that no scan takes them for memos.
-    recording->setSourceFileDescriptions(descriptions);
+    recording->setSourceFileDescriptions(editList);
     for (const auto &[item, name] : std::as_const(segments))
         moveFile(item, Recording::localReferenceURL().appendingPathComponent(*name), sharedFrom(this));
 }
@@ -181,7 +180,7 @@ bool RecordingList::addOrDeleteRecordingByCheckingContainsFileName(const Recordi
 }
 
 Recording::Pointer RecordingList::addRecordingMergingRecordingDescriptions(
-    const QVariantList &descriptions, const RecordingMergeOptions &givenOptions, const QString &title) {
+    const QList<MemoRange> &ranges, const RecordingMergeOptions &givenOptions, const QString &title) {
     const auto recording = recordingCreatingRecording();
     if (!recording)
         return nullptr;
@@ -190,7 +189,7 @@ Recording::Pointer RecordingList::addRecordingMergingRecordingDescriptions(
     options.recordingOwnsFiles = options.useTrashcan = false;
     // First: a failure takes it out again.
     addRecording(recording);
-    const auto progress = recording->mergeRecordingDescriptions(descriptions, options);
+    const auto progress = recording->mergeRecordingDescriptions(ranges, options);
     if (progress)
         progress->addProgressListeningBlock(
             [self = sharedFrom(this), recording](

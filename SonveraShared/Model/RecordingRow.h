@@ -1,9 +1,8 @@
 #pragma once
 
 #include "Platform/Kernel/Date.h"
+#include "SonveraShared/Model/Editing/EditList.h"
 #include "SonveraShared/Transcription/RecordingEdit.h"
-
-#include <QVariantList>
 
 #include <optional>
 
@@ -32,8 +31,8 @@ struct RecordingRow {
     double volume = 0;
     /// In frames.
     quint64 volumeBoostPosition = 0;
-    /// The edit list, in the form that AudioFileConverter reads. Empty for a memo of one whole file.
-    QVariantList sourceFileDescriptions;
+    /// Empty for a memo of one whole file. In the database, parts of the memo's own file name it, too.
+    EditList editList;
     /// The file's date when it was last read or written.
     std::optional<Date> fileModified;
     /// The file system's number of it at that time; 0 when it isn't known.

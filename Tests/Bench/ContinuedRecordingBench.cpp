@@ -34,9 +34,7 @@ private:
 };
 
 void makeLonger(const Url &hour, int times, const Url &url) {
-    QVariantList parts;
-    for (int part = 0; part < times; ++part)
-        parts << QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(hour)}};
+    const QList<SoundPart> parts(times, {hour});
     Error error;
     const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
     require(asset.has_value(), error);

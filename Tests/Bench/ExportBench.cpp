@@ -7,13 +7,11 @@
 #include <algorithm>
 
 namespace {
-QVariantMap piece(const QString &path, double from = 0, double length = 0) {
-    return {{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(Url::fromFilePath(path, false))},
-        {AudioFileConverterSourceDescriptionFromPosition, from},
-        {AudioFileConverterSourceDescriptionLength, length}};
+SoundPart piece(const QString &path, double from = 0, std::optional<double> length = {}) {
+    return {Url::fromFilePath(path, false), from, length};
 }
 
-void write(const QVariantList &list, const QString &path, AudioFileSettings::Type type) {
+void write(const QList<SoundPart> &list, const QString &path, AudioFileSettings::Type type) {
     Error error;
     const auto composition = AudioFileConverter::compositionFromSourceFileDescription(list, false, &error);
     require(bool(composition), error);
@@ -42,14 +40,14 @@ int main() {
     write({piece(wave, 0, 60)}, minute, AudioFileSettings::Type::Wav);
 
     constexpr int Cuts = 200, Seconds = 3600 / Cuts;
-    QVariantList cut;
+    QList<SoundPart> cut;
     for (int place = 0; place < Cuts; ++place)
         cut.append(piece(hour, place * Seconds, Seconds));
     std::shuffle(cut.begin(), cut.end(), std::minstd_rand());
 
     const struct {
         const char *name;
-        QVariantList list;
+        QList<SoundPart> list;
     } sources[] = {{"an hour of WAV", {piece(wave)}}, {"an hour of M4A", {piece(hour)}},
         {"an hour in 200 pieces", cut}, {"an hour and a minute", {piece(hour), piece(minute)}}};
     const struct {
@@ -65,19 +63,11 @@ int main() {
         QFile list(folder.filePath(QStringLiteral("list")));
         list.open(QIODevice::WriteOnly);
         list.write("ffconcat version 1.0\n");
-        for (const QVariant &one : source.list) {
-            const QVariantMap piece = one.toMap();
-            const double from = piece.value(AudioFileConverterSourceDescriptionFromPosition).toDouble(),
-                         length = piece.value(AudioFileConverterSourceDescriptionLength).toDouble();
-            list.write("file " +
-                       piece.value(AudioFileConverterSourceDescriptionURL)
-                           .value<Url>()
-                           .lastPathComponent()
-                           .toUtf8() +
-                       '\n');
-            if (length > 0)
-                list.write("inpoint " + QByteArray::number(from) + "\noutpoint " +
-                           QByteArray::number(from + length) + '\n');
+        for (const SoundPart &piece : source.list) {
+            list.write("file " + piece.file.lastPathComponent().toUtf8() + '\n');
+            if (piece.length)
+                list.write("inpoint " + QByteArray::number(piece.from) + "\noutpoint " +
+                           QByteArray::number(piece.from + *piece.length) + '\n');
         }
         list.close();
         for (const auto &target : targets) {

@@ -4,30 +4,25 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/ForeignTags.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QScopeGuard>
 
 namespace {
 
-using namespace SourceDescription;
-
-const QString &boostKey = AudioFileConverterSourceDescriptionVolume;
-
 bool changesRate(const RecordingMergeOptions &options) {
     return options.playbackRate != 0 && options.playbackRate != 1;
 }
 
-bool hasBoost(const QVariantList &descriptions) {
-    return std::any_of(descriptions.begin(), descriptions.end(),
-        [](const QVariant &description) { return description.toMap().value(boostKey).toDouble() > 0; });
+bool hasBoost(const QList<MemoPart> &parts) {
+    return std::any_of(parts.begin(), parts.end(), [](const MemoPart &part) { return part.sound.boost > 0; });
 }
 
 AudioFileSettings settingsFor(const RecordingMergeOptions &options) {
@@ -41,67 +36,68 @@ AudioFileSettings settingsFor(const RecordingMergeOptions &options) {
 }
 
 /// Damaged copies are repaired first.
-std::optional<KTAVComposition> compositionOf(const QVariantList &copies, bool canBePartial, Error *error) {
+std::optional<KTAVComposition> compositionOf(const QList<MemoPart> &copies, bool canBePartial, Error *error) {
+    QList<SoundPart> parts;
+    for (const MemoPart &copy : copies)
+        parts.append(copy.sound);
     const auto read = [&] {
         *error = {};
-        return AudioFileConverter::compositionFromSourceFileDescription(copies, canBePartial, error);
+        return AudioFileConverter::compositionFromSourceFileDescription(parts, canBePartial, error);
     };
     const auto composition = read();
     if (!*error)
         return composition;
     bool isRepaired = false;
-    for (const Url &url : AudioFileConverter::problematicFilesMergingFiles(copies))
+    for (const Url &url : AudioFileConverter::problematicFilesMergingFiles(parts))
         isRepaired |= RecordingFile::recordingFileWithURL(url)->repairFileAndReturnError();
     return isRepaired ? read() : composition;
 }
 
 /// The sources of copies of which something is missing, as the error tells; all of them where it doesn't.
-QSet<Url> incompleteSources(const QVariantList &copies, const Error &error) {
+QSet<Url> incompleteSources(const QList<MemoPart> &copies, const Error &error) {
     const QVariantList named = error.userInfo().value(AudioFileConverterUnreadableURLsKey).toList();
     QSet<Url> sources;
-    for (const QVariant &copy : copies)
-        if (error && (named.isEmpty() || named.contains(QVariant::fromValue(url(copy)))))
-            sources.insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+    for (const MemoPart &copy : copies)
+        if (error && (named.isEmpty() || named.contains(QVariant::fromValue(copy.sound.file))))
+            sources.insert(copy.source);
     return sources;
 }
 
-/// What of the copies the files really have. Adds the sources that have less than they should.
-QVariantList existingPart(const QVariantList &copies, QSet<Url> *incomplete) {
+/// What the files really have of the memos. Adds the sources that have less than they should.
+QList<MemoRange> existingRanges(const QList<MemoPart> &copies, QSet<Url> *incomplete) {
     constexpr double tolerance = 0.1;
     QHash<Url, double> fileLengths;
-    QVariantList existing;
-    for (QVariant copy : copies) {
-        auto fileLength = fileLengths.constFind(url(copy));
+    QList<MemoRange> existing;
+    for (const auto &[sound, range, source, state] : copies) {
+        auto fileLength = fileLengths.constFind(sound.file);
         if (fileLength == fileLengths.cend()) {
-            const auto file = AudioFileReader::open(url(copy).path());
+            const auto file = AudioFileReader::open(sound.file.path());
             fileLength =
-                fileLengths.insert(url(copy), file ? double(file->length()) / file->format().sampleRate : 0);
+                fileLengths.insert(sound.file, file ? double(file->length()) / file->format().sampleRate : 0);
         }
-        const double there = std::max(*fileLength - from(copy), 0.0);
-        if (length(copy) > there + tolerance)
-            incomplete->insert(copy.toMap().value(Recording::descriptionSourceKey).value<Url>());
+        const double there = std::max(*fileLength - sound.from, 0.0);
+        if (sound.length > there + tolerance)
+            incomplete->insert(source);
         if (there == 0)
             continue;
-        setLength(copy, length(copy) > 0 ? std::min(length(copy), there) : there);
-        existing.append(copy);
+        existing.append(range);
+        existing.last().length = std::min(sound.length.value_or(there), there);
     }
     return existing;
 }
 
 /// Whether others have put other sound into one of the files since it was copied.
-bool hasOtherSound(const QList<FileRemoval> &files, const QVariantList &copies) {
+bool hasOtherSound(const QList<FileRemoval> &files, const QList<MemoPart> &copies) {
     QSet<Url> known;
-    return std::any_of(copies.begin(), copies.end(), [&](const QVariant &copy) {
-        const QVariantMap map = copy.toMap();
-        const Url source = map.value(Recording::descriptionSourceKey).value<Url>();
-        if (known.contains(source))
+    return std::any_of(copies.begin(), copies.end(), [&](const MemoPart &copy) {
+        if (known.contains(copy.source))
             return false;
-        known.insert(source);
-        const QByteArray state = stateOfFile(source);
-        return !state.isEmpty() && state != map.value(Recording::descriptionSourceStateKey) &&
+        known.insert(copy.source);
+        const QByteArray state = stateOfFile(copy.source);
+        return !state.isEmpty() && state != copy.sourceState &&
                std::any_of(files.begin(), files.end(),
-                   [&](const FileRemoval &file) { return file.path == source.path(); }) &&
-               !AudioFileConverter::audioContentsEqualAtURL(url(copy), source);
+                   [&](const FileRemoval &file) { return file.path == copy.source.path(); }) &&
+               !AudioFileConverter::audioContentsEqualAtURL(copy.sound.file, copy.source);
     });
 }
 
@@ -128,7 +124,7 @@ bool waitFor(const std::function<KTNSProgress::Pointer(const Completion &)> &sta
 
 /// Makes the new file. With a part of the sound missing, it succeeds where that's allowed, and adds the
 /// sources concerned.
-bool render(const QVariantList &copies, bool isWholeFile, const RecordingMergeOptions &options,
+bool render(const QList<MemoPart> &copies, bool isWholeFile, const RecordingMergeOptions &options,
     const Url &destination, KTNSProgress &progress, QSet<Url> *incomplete, Error *error) {
     Error problem;
     const auto note = [&](bool isDone) {
@@ -142,7 +138,7 @@ bool render(const QVariantList &copies, bool isWholeFile, const RecordingMergeOp
         return note(waitFor(
             [&](const Completion &completion) {
                 return AudioFileConverter::convertURL(
-                    url(copies[0]), destination, options.playbackRate, completion);
+                    copies[0].sound.file, destination, options.playbackRate, completion);
             },
             progress, &problem));
     const bool canBePartial = options.canConvertPartially;
@@ -174,19 +170,19 @@ bool render(const QVariantList &copies, bool isWholeFile, const RecordingMergeOp
 class WorkFiles {
 public:
     ~WorkFiles() {
-        for (const QVariant &copy : copies)
-            Recording::removeTemporaryCopy(url(copy));
+        for (const MemoPart &copy : copies)
+            Recording::removeTemporaryCopy(copy.sound.file);
         if (!folder.isNull())
             FileManager::defaultManager().removeItem(folder);
     }
-    QVariantList copies;
+    QList<MemoPart> copies;
     QString folder;
 };
 
 } // namespace
 
 KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
-    const QVariantList &descriptions, const RecordingMergeOptions &options) {
+    const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
     if (m_isMerging.exchange(true))
         return nullptr;
     if (convertionProgress()) {
@@ -199,10 +195,10 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
     const auto work = progress->addSyncSubprogress();
     setConvertionProgress(progress);
-    fileOperationQueue()->async([self = sharedFrom(this), descriptions, options, progress, work] {
-        memosLogger()->info("Merging %ld descriptions (%@)", qint64(descriptions.size()), self->uid());
+    fileOperationQueue()->async([self = sharedFrom(this), ranges, options, progress, work] {
+        memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error;
-        const bool isMerged = self->merge(descriptions, options, progress, &error);
+        const bool isMerged = self->merge(ranges, options, progress, &error);
         self->m_isMerging = false;
         if (isMerged) {
             memosLogger()->info("Success merging descriptions (%@)", self->uid());
@@ -213,7 +209,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
             progress->setError(error);
             work->setProgressFailedWithError(error);
             if (!progress->isCanceled() && !error.isCancelled())
-                self->showMergeFailure(descriptions, options, error);
+                self->showMergeFailure(ranges, options, error);
             const auto list = self->recordingList();
             // Whose file has gone, goes, too.
             if (list && error.isNoSuchFile() && !self->audioFileStillExists())
@@ -231,7 +227,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
 }
 
 void Recording::showMergeFailure(
-    const QVariantList &descriptions, RecordingMergeOptions options, const Error &error) {
+    const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error) {
     ModelAlert alert = ModelAlert::notConverted(title(), error.localizedDescription());
     // Only where leaving something out helps.
     const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
@@ -241,16 +237,16 @@ void Recording::showMergeFailure(
         !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
         options.canConvertPartially = true;
         alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),
-            [self = sharedFrom(this), descriptions, options] {
+            [self = sharedFrom(this), ranges, options] {
                 if (options.recordingOwnsFiles) {
-                    self->mergeRecordingDescriptions(descriptions, options);
+                    self->mergeRecordingDescriptions(ranges, options);
                     return;
                 }
                 // It has gone from the list.
                 const auto list = self->recordingList();
-                const auto next = list ? list->addRecordingMergingRecordingDescriptions(
-                                             descriptions, options, self->title())
-                                       : nullptr;
+                const auto next =
+                    list ? list->addRecordingMergingRecordingDescriptions(ranges, options, self->title())
+                         : nullptr;
                 if (next)
                     next->setTags(self->tags());
             }});
@@ -258,27 +254,22 @@ void Recording::showMergeFailure(
     alert.present();
 }
 
-bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &options,
+bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOptions &options,
     const KTNSProgress::Pointer &progress, Error *error) {
     const MemoFileLock::Hold hold = m_fileLock->take(error);
     if (!hold)
         return false;
     // Others may have renamed the files since the last scan.
-    const Url formerPlace = currentURL();
     followRename();
-    for (QVariant &description : descriptions) {
-        if (url(description) && url(description) == formerPlace)
-            setUrl(description, currentURL());
-        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
-            memo->followRenameIfFree();
-    }
+    for (const MemoRange &range : ranges)
+        range.memo->followRenameIfFree();
     WorkFiles files;
     QSet<Url> incomplete;
-    if (!findUnreadableExtras(descriptions, options.recordingOwnsFiles, &incomplete, error) &&
+    if (!findUnreadableExtras(ranges, options.recordingOwnsFiles, &incomplete, error) &&
         !options.canConvertPartially)
         return false;
     Error copying;
-    const auto copies = effectiveRecordingDescriptionsForDescriptions(descriptions,
+    const auto copies = effectiveRecordingDescriptionsForDescriptions(ranges,
         options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
     if (!copies)
         return fail(error, copying);
@@ -290,8 +281,7 @@ bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &op
     if (options.recordingOwnsFiles)
         for (const FileRemoval &own : ownFiles())
             replaced.append(QVariant::fromValue(Url::fromFilePath(own.path, false)));
-    progress->setUserInfo({{conversionSourceDescriptionsKey, descriptions},
-        {conversionDestinationURLKey, QVariant::fromValue(destination)},
+    progress->setUserInfo({{conversionDestinationURLKey, QVariant::fromValue(destination)},
         {conversionReplacedURLsKey, replaced}});
     identityDidChange();
     // Should the program be killed, a new memo without its sound goes, whatever the user has given it.
@@ -307,16 +297,16 @@ bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &op
     if (files.folder.isNull())
         return false;
     const Url rendered = Url::fromFilePath(files.folder, true).appendingPathComponent(*name);
-    const bool isWholeMemo =
-        descriptions.size() == 1 && from(descriptions[0]) <= 0 && length(descriptions[0]) == 0;
-    const bool isWholeFile = copies->size() == 1 && from(copies->first()) <= 0 && isWholeMemo;
+    const bool isWholeMemo = ranges.size() == 1 && ranges[0].from <= 0 && !ranges[0].length;
+    const bool isWholeFile = isWholeMemo && copies->size() == 1 && copies->first().sound.from <= 0 &&
+                             !copies->first().sound.length;
     for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
         incomplete.insert(source.value<Url>());
     if (!render(*copies, isWholeFile, options, rendered, *progress, &incomplete, error))
         return false;
 
     QSet<Url> shortened;
-    const QVariantList existing = existingPart(*copies, &shortened);
+    const QList<MemoRange> existing = existingRanges(*copies, &shortened);
     if (!shortened.isEmpty() && !options.canConvertPartially) {
         QVariantList urls;
         for (const Url &source : std::as_const(shortened))
@@ -326,13 +316,11 @@ bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &op
     }
     incomplete.unite(shortened);
     // Where something was left out, what follows plays earlier.
-    const QVariantList &played = incomplete.isEmpty() ? descriptions : existing;
+    const QList<MemoRange> &played = incomplete.isEmpty() ? ranges : existing;
     NewFile file{rendered, destination};
     if (options.recordingOwnsFiles) {
-        const bool namesMemos = std::any_of(descriptions.begin(), descriptions.end(),
-            [](const QVariant &one) { return one.toMap().contains(descriptionRecordingKey); });
-        if (namesMemos && !(isWholeMemo && !changesRate(options))) {
-            file.descriptions = played;
+        if (!isWholeMemo || changesRate(options)) {
+            file.played = played;
             file.playbackRate = options.playbackRate;
         }
         // Others may have renamed the old file meanwhile.
@@ -379,13 +367,12 @@ bool Recording::merge(QVariantList descriptions, const RecordingMergeOptions &op
 }
 
 bool Recording::findUnreadableExtras(
-    const QVariantList &descriptions, bool withOwn, QSet<Url> *unreadable, Error *error) {
+    const QList<MemoRange> &ranges, bool withOwn, QSet<Url> *unreadable, Error *error) {
     QSet<Pointer> memos;
     if (withOwn)
         memos.insert(sharedFrom(this));
-    for (const QVariant &description : descriptions)
-        if (const auto memo = objectOf<Recording>(description.toMap().value(descriptionRecordingKey)))
-            memos.insert(memo);
+    for (const MemoRange &range : ranges)
+        memos.insert(range.memo);
     QVariantList urls;
     Error problem;
     for (const auto &memo : std::as_const(memos)) {
@@ -437,7 +424,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     });
     if (!readExtras(extras, error) && !file.canLackExtras)
         return false;
-    const bool movesNotes = !file.descriptions.isEmpty();
+    const bool movesNotes = !file.played.isEmpty();
     const Notes former{extras.bookmarks.value_or(QVariantList()),
         extras.transcription.value_or(SVTranscription()), transcriptionType()};
     const Notes notes = movedNotes(former, file);
@@ -471,7 +458,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         row.fileNumber = number;
         row.fingerprint = 0;
         row.ubiquitous = -1;
-        row.sourceFileDescriptions.clear();
+        row.editList = {};
         row.transcriptionEdits.clear();
         row.bookmarkEdits.clear();
         row.movedBookmarks.clear();
@@ -545,19 +532,11 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
 }
 
 void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {
-    QVariantList descriptions = sourceFileDescriptions();
-    if (descriptions.isEmpty())
+    if (!containsSourceFileDescriptions())
         return;
     const bool isBoosted = extension.toLower() != u"wav" && UserDefaults::isNormalizeVolumeFilterEnabled();
-    for (QVariant &description : descriptions) {
-        QVariantMap map = description.toMap();
-        if (!isBoosted)
-            map.remove(boostKey);
-        else if (!map.contains(boostKey))
-            map.insert(boostKey, volume());
-        description = map;
-    }
-    mergeRecordingDescriptions(descriptions, {.format = extension, .recordingOwnsFiles = true});
+    mergeRecordingDescriptions(recordingDescriptionsChangingPosition(0, 0, isBoosted),
+        {.format = extension, .recordingOwnsFiles = true});
 }
 
 KTNSProgress::Pointer Recording::convertToAAC(double sampleRate) {

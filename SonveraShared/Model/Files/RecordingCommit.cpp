@@ -11,7 +11,6 @@
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 #include <QFileInfo>
 
@@ -198,6 +197,8 @@ bool Recording::commitRow(
     // One that was deleted before it got a row doesn't get it any more.
     if (!database || (row.primaryKey == 0 && isDeleted()))
         return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+    if (!row.editList.isEmpty())
+        row.editList = EditList(row.editList.parts(placeOf(row)));
     if (unsavedTranscription)
         row.unsavedTranscription = QStringLiteral("").append(
             unsavedTranscription->isNull() ? QString() : unsavedTranscription->VTTString());
@@ -494,14 +495,12 @@ QList<FileRemoval> Recording::ownFiles() const {
         files.first().fingerprint = fingerprint();
     }
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
-    for (const QVariant &description : sourceFileDescriptions()) {
-        const Url url = SourceDescription::url(description);
-        // Segments never lie elsewhere, whatever an edit list says that came with a file.
-        if (url && std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
-                return folder && folder.path() == url.deletingLastPathComponent().path();
+    for (const SoundPart &part : sourceFileDescriptions())
+        // Others never lie elsewhere, whatever an edit list says that came with a file.
+        if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && folder.path() == part.file.deletingLastPathComponent().path();
             }))
-            add(url);
-    }
+            add(part.file);
     return files;
 }
 

@@ -173,14 +173,14 @@ void Recording::keepExtrasInTrash(const QString &fileName, const Url &trashed) {
         trash->setProperty(*extra, extra.key(), name);
 }
 
-QVariantList Recording::editListOfTrashed(const Url &trashed) {
+EditList Recording::editListOfTrashed(const Url &trashed) {
     const QString key = QStringLiteral("sourceFileDescriptions");
     const QVariantMap kept =
         trashStore()->propertyWithName(informationProperty, trashed.lastPathComponent()).toMap();
-    return (kept.contains(key) ? kept
-                               : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError())
-        .value(key)
-        .toList();
+    const QVariantMap information =
+        kept.contains(key) ? kept
+                           : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError();
+    return EditList::fromStored(information.value(key)).value_or(EditList());
 }
 
 void Recording::forgetExtrasOutOfTrash() {

@@ -9,7 +9,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 #include <QFile>
 
@@ -64,34 +63,29 @@ bool Recording::load(bool anew, Error *error) {
     return true;
 }
 
-QVariantList Recording::withOwnName(const QVariantList &descriptions) const {
+EditList Recording::withOwnName(const EditList &editList) const {
     const Url own = currentURL();
     QString formerName;
     double end = 0;
-    for (const QVariant &description : descriptions) {
-        const Url place = SourceDescription::url(description);
-        const QString name = place.lastPathComponent();
-        if (name == own.lastPathComponent())
-            return descriptions;
-        if (KT_fileExistsAtURL(place) || KT_fileExistsAtURL(localReferenceURL().appendingPathComponent(name)))
+    for (const SoundPart &part : editList) {
+        const QString name = part.file.lastPathComponent();
+        if (!part.file)
+            return editList;
+        if (KT_fileExistsAtURL(part.file) ||
+            KT_fileExistsAtURL(localReferenceURL().appendingPathComponent(name)))
             continue;
         // Which one it is can't be told.
         if (!formerName.isEmpty() && name != formerName)
-            return descriptions;
+            return editList;
         formerName = name;
-        end = std::max(end, SourceDescription::from(description) + SourceDescription::length(description));
+        end = std::max(end, part.from + part.length.value_or(0));
     }
     constexpr double tolerance = 0.1;
-    if (formerName.isEmpty() || RecordingFile::recordingFileWithURL(own)
-                                        ->loadAudioPropertiesAndReturnError()
-                                        .value(RecordingFileAudioPropertyKeyDuration)
-                                        .toDouble() < end - tolerance)
-        return descriptions;
-    QVariantList renamed = descriptions;
-    for (QVariant &description : renamed)
-        if (SourceDescription::url(description).lastPathComponent() == formerName)
-            SourceDescription::setUrl(description, own);
-    return renamed;
+    const bool isOwn = !formerName.isEmpty() && RecordingFile::recordingFileWithURL(own)
+                                                        ->loadAudioPropertiesAndReturnError()
+                                                        .value(RecordingFileAudioPropertyKeyDuration)
+                                                        .toDouble() >= end - tolerance;
+    return isOwn ? editList.forFileNamed(formerName) : editList;
 }
 
 QVariantMap Recording::readNews(Error *error) {
@@ -114,10 +108,7 @@ QVariantMap Recording::readNews(Error *error) {
         for (const QString &key : {tagsKey, reminderDateKey, editListKey})
             if (!dictionary.contains(key))
                 dictionary.insert(key, nullValue());
-    QVariantMap values = dictionary;
-    if (isList(values.value(editListKey)))
-        values.insert(editListKey, withOwnName(values.value(editListKey).toList()));
-    News news = checkedNews(values);
+    News news = checkedNews(dictionary);
     news.savedChanges = savedChanges;
     news.fileNumber = number;
     const std::lock_guard lock(monitor());
@@ -140,7 +131,8 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
     // The file counts all segments that it names, also those that aren't the memo's. A memo that only stands
     // for another version of a file is as long as that one says.
     if (recordingList() &&
-        value(&RecordingRow::sourceFileDescriptions) != dictionary.value(editListKey).toList())
+        value(&RecordingRow::editList) !=
+            EditList::fromStored(dictionary.value(editListKey)).value_or(EditList()).forFileNamed(fileName()))
         recalculateFileInfoData();
     // Files of old versions don't say that a reminder that lies ahead is active.
     const QVariant reminder = dictionary.value(reminderDateKey);

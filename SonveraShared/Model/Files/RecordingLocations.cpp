@@ -11,20 +11,10 @@
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 namespace {
 
 std::atomic<bool> useCloud = false;
-
-/// Every file URL in a list of descriptions.
-QList<Url> urlsOf(const QVariantList &descriptions) {
-    QList<Url> urls;
-    for (const QVariant &description : descriptions)
-        if (const Url url = SourceDescription::url(description))
-            urls.append(url);
-    return urls;
-}
 
 /// The cloud's folder, for the main thread, which may not wait for each answer.
 struct KnownFolder {
@@ -90,6 +80,11 @@ Url Recording::ubiquitousURL() const {
     const QString name = fileName();
     const Url folder = name.isEmpty() ? Url() : ubiquitousReferenceURL();
     return folder ? folder.appendingPathComponent(name) : Url();
+}
+
+Url Recording::placeOf(const RecordingRow &row) {
+    const Url cloud = row.ubiquitous == 1 ? ubiquitousReferenceURL() : Url();
+    return (cloud ? cloud : localReferenceURL()).appendingPathComponent(row.fileName);
 }
 
 Url Recording::currentURL() const {
@@ -248,12 +243,14 @@ QStringList Recording::usedFileNames() const {
 
 QList<Url> Recording::usedURLs() const {
     const std::lock_guard lock(monitor());
-    QList<Url> urls = urlsOf(m_row.sourceFileDescriptions);
+    QList<Url> urls;
+    for (const SoundPart &part : m_row.editList)
+        if (part.file)
+            urls.append(part.file);
     if (m_currentURL)
         urls.append(m_currentURL);
     if (const auto &conversion = m_progresses[Conversion]) {
         const QVariantMap info = conversion->userInfo();
-        urls += urlsOf(info.value(conversionSourceDescriptionsKey).toList());
         if (const Url destination = info.value(conversionDestinationURLKey).value<Url>())
             urls.append(destination);
         for (const QVariant &url : info.value(conversionReplacedURLsKey).toList())

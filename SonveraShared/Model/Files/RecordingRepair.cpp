@@ -5,7 +5,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 namespace {
 
@@ -18,21 +17,19 @@ bool seemsDamaged(const QString &extension, const std::optional<double> &duratio
 
 } // namespace
 
-QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const QVariantList &sourceFileDescriptions) {
+QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const EditList &editList) {
     Error error;
     QVariantMap information =
         RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError(&error);
     m_needsFileRepair = false;
-    if (!sourceFileDescriptions.isEmpty()) {
-        double duration = 0;
+    if (!editList.isEmpty()) {
+        QSet<Url> files;
+        for (const SoundPart &part : editList.parts(url))
+            files.insert(part.file);
         quint64 size = 0;
-        for (const QVariant &description : sourceFileDescriptions) {
-            duration += SourceDescription::length(description);
-            size += KT_attributesOfItemAtURL(SourceDescription::url(description))
-                        .value(FileAttribute::size)
-                        .toULongLong();
-        }
-        information.insert(durationKey, duration);
+        for (const Url &file : std::as_const(files))
+            size += KT_attributesOfItemAtURL(file).value(FileAttribute::size).toULongLong();
+        information.insert(durationKey, editList.duration());
         information.insert(fileSizeKey, size);
         return information;
     }
@@ -55,12 +52,12 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
     if (!containsAudio())
         return;
     QVariantMap information;
-    const QVariantList descriptions = sourceFileDescriptions();
+    const EditList editList = sourceFileDescriptions();
     FileCoordinator coordinator(filePresenter());
     coordinator.read(
-        currentURL(), 0, [&](const Url &url) { information = fileInfoDictionaryFromURL(url, descriptions); });
+        currentURL(), 0, [&](const Url &url) { information = fileInfoDictionaryFromURL(url, editList); });
     // Sound came or went meanwhile, and the memo is as long as whoever did that says.
-    if (sourceFileDescriptions() != descriptions)
+    if (sourceFileDescriptions() != editList)
         return queueFileInfoDataRecalculation();
     if (!information.contains(durationKey) || !information.contains(fileSizeKey))
         return;

@@ -5,7 +5,6 @@
 #include "Platform/Kernel/Date.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Recording.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 
 namespace {
 /// In seconds. After a crash, the rest of a memo's files may go much later than the first.
@@ -32,11 +31,11 @@ TrashedFiles::TrashedFiles() {
     }
 }
 
-QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const QVariantList &editList) const {
+QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {
     const File own = m_files.value(trashed);
     QHash<QString, Url> parts;
-    for (const QVariant &part : editList.isEmpty() ? Recording::editListOfTrashed(trashed) : editList) {
-        const QString path = SourceDescription::url(part).path();
+    for (const SoundPart &part : editList.isEmpty() ? Recording::editListOfTrashed(trashed) : editList) {
+        const QString path = part.file.path();
         // Other memos may have had files of that name; the memo's own went together.
         const auto distance = [&](const File &file) { return std::abs(file.date - own.date); };
         const QList<File> files = m_byFormerPath.values(path);

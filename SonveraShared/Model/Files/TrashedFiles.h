@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "SonveraShared/Model/Editing/EditList.h"
 
 /// What lay in the trash when this was made, and which files belong together: a memo may have been deleted
 /// with several. Reads files; not for the main thread.
@@ -11,7 +12,7 @@ public:
     const KTNSFileManager::AttributesList &items() const { return m_items; }
     /// Those with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
-    QHash<QString, Url> partsOf(const Url &trashed, const QVariantList &editList = {}) const;
+    QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
 
 private:
     struct File {

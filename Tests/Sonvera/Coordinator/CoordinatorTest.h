@@ -116,11 +116,8 @@ protected:
     /// What the memo plays, as its tones. One of 0 seconds fills what the others leave; answers how long it
     /// is.
     static double expectSound(const Recording &memo, QList<Stretch> stretches) {
-        QVariantList parts = memo.sourceFileDescriptions();
-        if (parts.isEmpty())
-            parts = {QVariantMap{{u"URL"_qs, QVariant::fromValue(memo.currentURL())}}};
         Error error;
-        const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
+        const auto asset = AudioFileConverter::assetMergingFiles(memo.soundParts(), false, false, &error);
         EXPECT_TRUE(asset) << qPrintable(error.localizedDescription());
         if (!asset)
             return 0;

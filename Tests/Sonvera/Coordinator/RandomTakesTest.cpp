@@ -120,11 +120,8 @@ protected:
     void check() {
         coordinator->stop();
         finishWork();
-        QVariantList parts = memo->sourceFileDescriptions();
-        if (parts.isEmpty())
-            parts = {QVariantMap{{u"URL"_qs, QVariant::fromValue(memo->currentURL())}}};
         Error error;
-        const auto asset = AudioFileConverter::assetMergingFiles(parts, false, false, &error);
+        const auto asset = AudioFileConverter::assetMergingFiles(memo->soundParts(), false, false, &error);
         ASSERT_TRUE(asset) << qPrintable(error.localizedDescription());
         RenderGraph graph(asset->tracks, asset->format());
         const AudioBuffer sound = readAll(graph);

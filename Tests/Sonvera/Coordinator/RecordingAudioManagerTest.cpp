@@ -7,7 +7,6 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -95,11 +94,10 @@ TEST_F(RecordingAudioManagerTest, RecordsMoreSoundAsTheMemoHasIt) {
             coordinator->stop();
             finishWork();
             expectSound(*memo, {{300, 1}, {500, 1}});
-            const QVariantList parts = memo->sourceFileDescriptions();
+            const QList<SoundPart> parts = memo->soundParts();
             ASSERT_EQ(parts.size(), 2);
-            for (const QVariant &part : parts)
-                EXPECT_EQ(AudioFileReader::open(SourceDescription::url(part).path())->format().sampleRate,
-                    expected);
+            for (const SoundPart &part : parts)
+                EXPECT_EQ(AudioFileReader::open(part.file.path())->format().sampleRate, expected);
         }
     }
 }
@@ -406,10 +404,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
             record(tone, 2);
             const std::lock_guard lock(disk.mutex);
             if (tone == 500)
-                disk.failing = memo->sourceFileDescriptions()[1]
-                                   .toMap()[AudioFileConverterSourceDescriptionURL]
-                                   .value<Url>()
-                                   .lastPathComponent();
+                disk.failing = memo->soundParts()[1].file.lastPathComponent();
             coordinator->stop();
         }
         frequency = 700;
@@ -584,11 +579,11 @@ TEST_F(RecordingAudioManagerTest, WhatFollowsATakeMovesBackWithItsLostEnd) {
         coordinator->stop();
         finishWork();
         const double duration = memo->duration(), position = inserts ? 11 : 7;
-        const QVariantList parts = memo->sourceFileDescriptions();
+        const QList<SoundPart> parts = memo->soundParts();
         // The memo's own file may have lost its end, too.
         placeTake(memo, {.fileName = memo->fileName(), .isOwnFile = true}, 7.5);
         EXPECT_NEAR(memo->duration(), duration - 0.5, 0.001);
-        const RecordingTake take{.fileName = SourceDescription::url(parts[1]).lastPathComponent(),
+        const RecordingTake take{.fileName = parts[1].file.lastPathComponent(),
             .isInserting = inserts,
             .bookmarksToMove = {bookmark->uid()},
             .positionOfFile = 1};

@@ -16,6 +16,7 @@
 #include <QMimeData>
 #include <QTemporaryDir>
 #include <QUrl>
+#include <QUuid>
 
 #include <gmock/gmock.h>
 
@@ -235,9 +236,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
         saveSound(path, tone({44100, 1}, seconds, 440));
         return Url::fromFilePath(path, false);
     };
-    const auto part = [](const Url &url, double length) {
-        return QVariantMap{{u"URL"_qs, QVariant::fromValue(url)}, {u"Length"_qs, length}};
-    };
+    const auto part = [](const Url &url, double length) { return SoundPart{.file = url, .length = length}; };
     const Url own = put(u"a.m4a"_qs, 1), segment = put(u"a 2.m4a"_qs, 2);
     const auto memo = list->addRecordingFromURL(own);
     finishMemoWork();
@@ -259,7 +258,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     ASSERT_EQ(back->sourceFileDescriptions().size(), 3);
     const double lengths[] = {1, 2, 1};
     for (int i = 0; i < 3; ++i) {
-        const Url url = back->sourceFileDescriptions()[i].toMap()[u"URL"_qs].value<Url>();
+        const Url url = back->soundParts()[i].file;
         EXPECT_NEAR(RecordingFile::recordingFileWithURL(url)
                         ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
                         .toDouble(),

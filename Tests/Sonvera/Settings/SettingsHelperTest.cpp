@@ -15,7 +15,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -267,9 +266,9 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     finishWork();
     ASSERT_EQ(list->count(), 1);
     EXPECT_NEAR(list->arrayCopy().front()->duration(), 2.3, 0.05);
-    const QVariantList parts = list->arrayCopy().front()->sourceFileDescriptions();
+    const QList<SoundPart> parts = list->arrayCopy().front()->soundParts();
     ASSERT_EQ(parts.size(), 2);
-    EXPECT_NEAR(RecordingFile::recordingFileWithURL(SourceDescription::url(parts[1]))
+    EXPECT_NEAR(RecordingFile::recordingFileWithURL(parts[1].file)
                     ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
                     .toDouble(),
         2, 0.05);

@@ -15,11 +15,6 @@ protected:
         saveSound(folder.filePath(name), tone(format, seconds, 440));
         return Url::fromFilePath(folder.filePath(name), false);
     }
-    static QVariantMap description(const Url &url, const QVariantMap &more = {}) {
-        QVariantMap description = more;
-        description.insert(AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url));
-        return description;
-    }
     static QList<Url> unreadable(const Error &error) {
         QList<Url> urls;
         for (const QVariant &url : error.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
@@ -38,28 +33,28 @@ TEST_F(AudioFileConverterTest, PlacesTheStretchesOfAnEditList) {
         bool operator==(const Piece &) const = default;
     };
     const struct {
-        QVariantMap description;
+        SoundPart part;
         std::vector<Piece> pieces;
     } cases[] = {
         {{}, {{0, 0, 10, 0}}},
-        {{{"Length", 9.95}}, {{0, 0, 10, 0}}},
-        {{{"FromPosition", 2}, {"Length", 7.95}}, {{0, 2, 7.95, 0}}},
-        {{{"FromPosition", 2}, {"Length", 9.95}}, {{0, 2, 8, 0}}},
-        {{{"FromPosition", 4}, {"Length", 0}}, {{0, 4, 6, 0}}},
-        {{{"FromPosition", 0.7}, {"Length", 1}}, {{0, 0.7, 1, 0}}},
-        {{{"VolumeBoost", 0.5}, {"VolumeBoostPosition", 44100}}, {{0, 0, 1, 0}, {1, 1, 9, 0.5}}},
-        {{{"VolumeBoost", 0.5}, {"VolumeBoostPosition", 441000}}, {{0, 0, 10, 0.5}}},
-        {{{"Length", 2}, {"VolumeBoost", 0.5}, {"VolumeBoostPosition", 132300}}, {{0, 0, 2, 0}}},
+        {{.length = 9.95}, {{0, 0, 10, 0}}},
+        {{.from = 2, .length = 7.95}, {{0, 2, 7.95, 0}}},
+        {{.from = 2, .length = 9.95}, {{0, 2, 8, 0}}},
+        {{.from = 4}, {{0, 4, 6, 0}}},
+        {{.from = 0.7, .length = 1}, {{0, 0.7, 1, 0}}},
+        {{.boost = 0.5, .framesWithoutBoost = 44100}, {{0, 0, 1, 0}, {1, 1, 9, 0.5}}},
+        {{.boost = 0.5, .framesWithoutBoost = 441000}, {{0, 0, 10, 0.5}}},
+        {{.length = 2, .boost = 0.5, .framesWithoutBoost = 132300}, {{0, 0, 2, 0}}},
     };
-    for (const auto &[keys, pieces] : cases) {
-        const auto composition =
-            AudioFileConverter::compositionFromSourceFileDescription({description(url, keys)});
+    for (auto [part, pieces] : cases) {
+        part.file = url;
+        const auto composition = AudioFileConverter::compositionFromSourceFileDescription({part});
         ASSERT_TRUE(composition);
         std::vector<Piece> found;
         for (const KTAVCompositionTrackSegment &segment : composition->tracks().first().segments())
             found.push_back({segment.startTime.seconds(), segment.sourceTimeRange.start.seconds(),
                 segment.sourceTimeRange.duration.seconds(), segment.volumeBoost});
-        EXPECT_TRUE(found == pieces) << testing::PrintToString(keys.keys());
+        EXPECT_TRUE(found == pieces) << part.from << " " << part.length.value_or(0);
     }
 }
 
@@ -68,7 +63,7 @@ TEST_F(AudioFileConverterTest, LeavesOutTheLittleThatWasCutOffBesideOthers) {
     for (const auto &[name, seconds] : {std::pair("a.m4a", 1.95), std::pair("a.mp3", 2.0)}) {
         const Url url = file(name, 2);
         const auto composition = AudioFileConverter::compositionFromSourceFileDescription(
-            {description(url, {{"Length", 1.95}}), description(next)});
+            {{.file = url, .length = 1.95}, {.file = next}});
         ASSERT_TRUE(composition);
         EXPECT_NEAR(composition->duration().seconds(), seconds + 1, 0.001) << name;
     }
@@ -80,7 +75,7 @@ TEST_F(AudioFileConverterTest, TellsEverySourceThatIsLeftOut) {
     QFile text(broken.path());
     ASSERT_TRUE(text.open(QIODevice::WriteOnly) && text.write("no sound") > 0);
     text.close();
-    const QVariantList list = {description(gone), description(broken), description(good)};
+    const QList<SoundPart> list = {{.file = gone}, {.file = broken}, {.file = good}};
 
     Error error;
     EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription(list, false, &error));
@@ -103,8 +98,8 @@ TEST_F(AudioFileConverterTest, TakesAnUnfinishedRecordingForUnreadable) {
     const auto writer = AudioFileWriter::create(url.path(), settings, AudioFileWriter::Placement::AtOnce);
     const AudioBuffer sound = tone(settings.format, 1, 440);
     ASSERT_TRUE(writer->write(sound.samples(), sound.frames()) && QFile::copy(url.path(), copy));
-    EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({description(url)}));
-    EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({description(url)}), QList<Url>{url});
+    EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({{.file = url}}));
+    EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({{.file = url}}), QList<Url>{url});
     EXPECT_FALSE(AudioFileConverter::audioContentsEqualAtURL(url, Url::fromFilePath(copy, false)));
 }
 
@@ -122,8 +117,8 @@ TEST_F(AudioFileConverterTest, TakesAFileWhoseTableLeadsAstrayForUnreadable) {
     }
     ASSERT_TRUE(changed.seek(0) && changed.write(bytes) == bytes.size());
     changed.close();
-    EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({description(url)}));
-    EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({description(url)}), QList<Url>{url});
+    EXPECT_FALSE(AudioFileConverter::compositionFromSourceFileDescription({{.file = url}}));
+    EXPECT_EQ(AudioFileConverter::problematicFilesMergingFiles({{.file = url}}), QList<Url>{url});
 }
 
 TEST_F(AudioFileConverterTest, KnowsFilesOfTheSameSound) {
@@ -145,7 +140,7 @@ TEST_F(AudioFileConverterTest, TurnsABoostIntoDecibels) {
 
 TEST_F(AudioFileConverterTest, ChangesABoostThatPlays) {
     const Url url = file("a.wav", 2);
-    const QVariantList list = {description(url, {{"Length", 1}}), description(url, {{"VolumeBoost", 0.5}})};
+    const QList<SoundPart> list = {{.file = url, .length = 1}, {.file = url, .boost = 0.5}};
     auto asset = AudioFileConverter::assetMergingFiles(list);
     ASSERT_TRUE(asset);
     EXPECT_EQ(asset->tracks.size(), 2);
@@ -153,8 +148,8 @@ TEST_F(AudioFileConverterTest, ChangesABoostThatPlays) {
     EXPECT_TRUE(AudioFileConverter::setVolumeBoost(0.058, *asset));
     EXPECT_NEAR(asset->tracks[1].boost->gain(), 10.4139, 0.0001);
 
-    asset = AudioFileConverter::assetMergingFiles({description(url)});
+    asset = AudioFileConverter::assetMergingFiles({{.file = url}});
     EXPECT_FALSE(AudioFileConverter::setVolumeBoost(0.5, *asset));
-    asset = AudioFileConverter::assetMergingFiles({description(url)}, true);
+    asset = AudioFileConverter::assetMergingFiles({{.file = url}}, true);
     EXPECT_TRUE(AudioFileConverter::setVolumeBoost(0.5, *asset));
 }

@@ -26,9 +26,8 @@ struct Outcome {
 class AudioFileExportTest : public testing::Test {
 protected:
     Url url(const QString &name) const { return Url::fromFilePath(folder.filePath(name), false); }
-    static QVariantMap piece(const Url &url, double from = 0, double length = 0, double boost = 0) {
-        return {{"URL", QVariant::fromValue(url)}, {"FromPosition", from}, {"Length", length},
-            {"VolumeBoost", boost}};
+    static SoundPart piece(const Url &url, double from = 0, double length = 0, double boost = 0) {
+        return {url, from, length > 0 ? std::optional(length) : std::nullopt, boost};
     }
     /// `start` gets the completion and gives the progress.
     static Outcome wait(const std::function<KTNSProgress::Pointer(AudioFileConverter::Completion)> &start) {
@@ -42,8 +41,8 @@ protected:
         outcome->isComplete = progress->isComplete();
         return *outcome;
     }
-    Outcome consolidate(const QVariantList &list, const QString &name, const AudioFileSettings &settings = {},
-        bool ignoringErrors = false) const {
+    Outcome consolidate(const QList<SoundPart> &list, const QString &name,
+        const AudioFileSettings &settings = {}, bool ignoringErrors = false) const {
         const auto composition =
             AudioFileConverter::compositionFromSourceFileDescription(list, ignoringErrors);
         EXPECT_TRUE(composition);
@@ -53,7 +52,7 @@ protected:
         });
     }
     /// What the player would play of the list.
-    static AudioBuffer played(const QVariantList &list) {
+    static AudioBuffer played(const QList<SoundPart> &list) {
         const auto asset = AudioFileConverter::assetMergingFiles(list);
         RenderGraph graph(asset->tracks, asset->format());
         return readAll(graph);
@@ -142,7 +141,7 @@ TEST_F(AudioFileExportTest, TakesPacketsOverAroundTheCuts) {
 
         const struct {
             const char *name;
-            QVariantList list;
+            QList<SoundPart> list;
             /// Seconds in the result where something else begins.
             std::vector<double> cuts;
             /// Packets that are encoded, at most.
@@ -207,7 +206,7 @@ TEST_F(AudioFileExportTest, TakesMp3FramesOfAllKindsOver) {
     for (const QStringList &options : kinds) {
         SCOPED_TRACE(qPrintable(options.join(' ')));
         ffmpeg(QStringList{"-i", folder.filePath("a.wav")} + options + QStringList{folder.filePath("a.mp3")});
-        const QVariantList list = {piece(url("a.mp3"), 2, 9)};
+        const QList<SoundPart> list = {piece(url("a.mp3"), 2, 9)};
         EXPECT_TRUE(consolidate(list, "b.mp3", {.type = Type::Mp3}).isComplete);
         EXPECT_LT(difference(heard("b.mp3"), played(list)), 1e-4);
         decodedSoundOf(folder.filePath("b.mp3"));
@@ -218,7 +217,7 @@ TEST_F(AudioFileExportTest, TakesMp3FramesOfAllKindsOver) {
     ASSERT_TRUE(damaged.open(QIODevice::ReadWrite) && damaged.seek(damaged.size() / 2) &&
                 damaged.write(QByteArray(3000, '\0')) == 3000);
     damaged.close();
-    const QVariantList list = {piece(url("a.mp3"))};
+    const QList<SoundPart> list = {piece(url("a.mp3"))};
     EXPECT_TRUE(consolidate(list, "b.mp3", {.type = Type::Mp3}).isComplete);
     EXPECT_EQ(heard("b.mp3").frames(), played(list).frames());
 }
@@ -227,7 +226,7 @@ TEST_F(AudioFileExportTest, WritesWhatIsAskedFor) {
     const AudioBuffer sound = speech({48000, 2}, 5);
     saveSound(folder.filePath("a.wav"), sound);
     ffmpeg({"-i", folder.filePath("a.wav"), "-c:a", "pcm_s24le", folder.filePath("b.wav")});
-    const QVariantList list = {piece(url("b.wav"), 0, 2), piece(url("b.wav"), 2, 3)};
+    const QList<SoundPart> list = {piece(url("b.wav"), 0, 2), piece(url("b.wav"), 2, 3)};
     const struct {
         const char *name;
         AudioFileSettings settings;

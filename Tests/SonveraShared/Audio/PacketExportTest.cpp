@@ -12,8 +12,7 @@ TEST(PacketExportTest, WritesOneAfterTheOther) {
     const QString path = folder.filePath("a.wav");
     const AudioFormat format{8000, 1};
     saveSound(path, tone(format, 300, 440));
-    const auto asset = AudioFileConverter::assetMergingFiles({QVariantMap{
-        {AudioFileConverterSourceDescriptionURL, QVariant::fromValue(Url::fromFilePath(path, false))}}});
+    const auto asset = AudioFileConverter::assetMergingFiles({{Url::fromFilePath(path, false)}});
     ASSERT_TRUE(asset);
     QList<KTNSProgress::Pointer> all;
     std::atomic<int> written = 0, failed = 0;

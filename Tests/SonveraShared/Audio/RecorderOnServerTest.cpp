@@ -126,9 +126,7 @@ TEST_F(RecorderOnServerTest, KeepsTonesInTheirOrderToTheFrame) {
         const Sound between = record(1300);
         recorder->stop();
         const auto part = [](const Url &url, size_t from, const Sound &sound) {
-            return QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
-                {AudioFileConverterSourceDescriptionFromPosition, double(from) / Format.sampleRate},
-                {AudioFileConverterSourceDescriptionLength, double(sound.size()) / Format.sampleRate}};
+            return SoundPart{url, double(from) / Format.sampleRate, double(sound.size()) / Format.sampleRate};
         };
         const auto asset = AudioFileConverter::assetMergingFiles(
             {part(memo, 0, first), part(inserted, 0, between), part(memo, first.size(), second)});

@@ -52,8 +52,8 @@ protected:
     static QStringList wordsOf(const SVTranscription &transcription) {
         return transcription.formattedString().split(' ', Qt::SkipEmptyParts);
     }
-    static SVTranscription wordsOf(const QVariantList &descriptions) {
-        return Recording::transcriptionForRecordingDescriptions(descriptions, 0, nullptr);
+    static SVTranscription wordsOf(const QList<MemoRange> &ranges) {
+        return Recording::transcriptionForRecordingDescriptions(ranges, 0, nullptr);
     }
 
     static inline SVTranscription heard;

@@ -88,9 +88,10 @@ TEST(KilledProgram, DISABLED_CopiesFiles) {
     const QString home = qEnvironmentVariable(homeVariable);
     useHome(home);
     const Url sound = Url::fromFilePath(home + u"/sound.m4a"_qs, false);
-    ASSERT_TRUE(Recording::effectiveRecordingDescriptionsForDescriptions(
-        {QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(sound)}}},
-        Recording::FileOperation::Copy));
+    const auto memo = make<Recording>();
+    memo->setCurrentURL(sound);
+    ASSERT_TRUE(
+        Recording::effectiveRecordingDescriptionsForDescriptions({{memo}}, Recording::FileOperation::Copy));
     ASSERT_FALSE(FileManager::defaultManager().createTemporaryFile(sound.path()).isNull());
     std::fputs("copied\n", stderr);
     ::pause();

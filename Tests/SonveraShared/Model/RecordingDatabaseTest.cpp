@@ -34,10 +34,6 @@ const QString schema = u"SELECT sql FROM sqlite_master WHERE sql<>'' ORDER BY na
 } // namespace
 
 TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
-    const QVariantList editList{
-        QVariantMap{{AudioFileConverterSourceDescriptionURL,
-                        QVariant::fromValue(Url::fromFilePath(u"/a b.m4a"_qs, false))},
-            {AudioFileConverterSourceDescriptionLength, 2.5}}};
     auto database = RecordingDatabase::open(path);
     ASSERT_TRUE(database);
     RecordingRow row{.primaryKey = addedRow(*database).primaryKey,
@@ -55,7 +51,7 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
         .ubiquitous = 1,
         .volume = 0.25,
         .volumeBoostPosition = quint64(6) << 32,
-        .sourceFileDescriptions = editList,
+        .editList = {{.file = Url::fromFilePath(u"/a b.m4a"_qs, false), .length = 2.5}},
         .fileModified = Date(2.5),
         .transcriptionType = 2,
         .reminderDate = Date(800000000),
@@ -86,14 +82,14 @@ TEST_F(RecordingDatabaseTest, KeepsEveryValueOfARow) {
     EXPECT_TRUE(sameIn(rows[0], row, &R::primaryKey, &R::uid, &R::title, &R::fileName, &R::date, &R::duration,
         &R::numberOfChannels, &R::sampleRate, &R::fileSize, &R::downloaded, &R::star, &R::tags,
         &R::ubiquitous));
-    EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::sourceFileDescriptions,
-        &R::fileModified, &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition,
-        &R::valuesBehind, &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits,
-        &R::bookmarkEdits, &R::unsavedBookmarks, &R::movedBookmarks));
+    EXPECT_TRUE(sameIn(rows[0], row, &R::volume, &R::volumeBoostPosition, &R::editList, &R::fileModified,
+        &R::transcriptionType, &R::reminderDate, &R::reminderActive, &R::lastPosition, &R::valuesBehind,
+        &R::isNameBehind, &R::unsavedTranscription, &R::transcriptionEdits, &R::bookmarkEdits,
+        &R::unsavedBookmarks, &R::movedBookmarks));
 
     row.title = u""_qs;
     row.reminderDate.reset();
-    row.sourceFileDescriptions.clear();
+    row.editList = {};
     row.valuesBehind = 0;
     row.isNameBehind = false;
     row.unsavedTranscription = {};

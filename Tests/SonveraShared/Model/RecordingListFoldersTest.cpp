@@ -277,9 +277,7 @@ TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) 
         const QString uid = memo->uid();
         put(local(part));
         const auto partOf = [&](const QString &file) {
-            return QVariantMap{{AudioFileConverterSourceDescriptionURL,
-                                   QVariant::fromValue(Url::fromFilePath(local(file), false))},
-                {AudioFileConverterSourceDescriptionLength, 0.5}};
+            return SoundPart{.file = Url::fromFilePath(local(file), false), .length = 0.5};
         };
         memo->setSourceFileDescriptions({partOf(name), partOf(part)});
         mark(memo);
@@ -295,7 +293,7 @@ TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) 
         EXPECT_EQ(list->count(), 1);
         memo = list->recordingForUid(uid);
         ASSERT_TRUE(memo);
-        EXPECT_EQ(memo->sourceFileDescriptions(), (QVariantList{partOf(name), partOf(part)}));
+        EXPECT_EQ(memo->soundParts(), (QList{partOf(name), partOf(part)}));
         EXPECT_EQ(memo->star(), 2);
         EXPECT_EQ(memo->lastPosition(), 0.5);
         memo->bookmarks();
@@ -487,13 +485,11 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
     // The segment's name comes first, so that it's found before its memo.
     put(local(u"0 part.m4a"_qs));
     const auto partOf = [&](const QString &name) {
-        return QVariantMap{{AudioFileConverterSourceDescriptionURL,
-                               QVariant::fromValue(Url::fromFilePath(local(name), false))},
-            {AudioFileConverterSourceDescriptionLength, 0.5}};
+        return SoundPart{.file = Url::fromFilePath(local(name), false), .length = 0.5};
     };
     say(local(u"a.m4a"_qs),
-        {{u"uid"_qs, u"A"_qs},
-            {u"sourceFileDescriptions"_qs, QVariantList{partOf(u"a.m4a"_qs), partOf(u"0 part.m4a"_qs)}}});
+        {{u"uid"_qs, u"A"_qs}, {u"sourceFileDescriptions"_qs,
+                                   EditList{partOf(u"a.m4a"_qs), partOf(u"0 part.m4a"_qs)}.toStored({})}});
     scan();
     ASSERT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs, u"c"_qs}));
     QImage picture(8, 8, QImage::Format_RGB32);

@@ -70,11 +70,8 @@ TEST_F(RecordingListTest, MovesAMemoWhoseKeyChanged) {
 TEST_F(RecordingListTest, FindsMemosByWhatTheyAreNow) {
     const Url segment = Recording::localReferenceURL().appendingPathComponent(u"Part.m4a"_qs);
     const auto memo = add({.uid = u"1"_qs, .title = u"a"_qs, .fileName = u"Café.m4a"_qs});
-    const auto edited = add({.uid = u"2"_qs,
-        .title = u"b"_qs,
-        .fileName = u"b.m4a"_qs,
-        .sourceFileDescriptions = {
-            QVariantMap{{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(segment)}}}});
+    const auto edited =
+        add({.uid = u"2"_qs, .title = u"b"_qs, .fileName = u"b.m4a"_qs, .editList = {{segment}}});
     EXPECT_EQ(list->recordingForUid(u"1"_qs), memo);
     EXPECT_EQ(list->recordingForFileName(u"Cafe\u0301.m4a"_qs), memo);
     EXPECT_EQ(list->recordingForFileName(u"Part.m4a"_qs), edited);

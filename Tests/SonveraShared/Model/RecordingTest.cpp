@@ -1,6 +1,5 @@
 #include "SonveraShared/Model/Recording.h"
 
-#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/QtPrinters.h"
 
 #include <gmock/gmock.h>
@@ -9,10 +8,6 @@ namespace {
 
 Recording::Pointer recordingWithRow(const RecordingRow &row) {
     return make<Recording>(row, RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
-}
-
-Url urlOf(const QVariant &segment) {
-    return segment.toMap().value(AudioFileConverterSourceDescriptionURL).value<Url>();
 }
 
 } // namespace
@@ -57,16 +52,13 @@ TEST(Recording, KnowsAnInterruptedSaveFromItsRow) {
 }
 
 TEST(Recording, SegmentsFollowTheirFilesNewName) {
-    QVariantList segments;
+    QList<SoundPart> parts;
     for (const QString &name : {u"2.m4a"_qs, u"2 2.m4a"_qs, u"12.m4a"_qs})
-        segments.append(QVariantMap{{AudioFileConverterSourceDescriptionURL,
-            QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name))}});
-    const auto memo = recordingWithRow({.fileName = u"2.m4a"_qs, .sourceFileDescriptions = segments});
+        parts.append({Recording::localReferenceURL().appendingPathComponent(name)});
+    const auto memo = recordingWithRow({.fileName = u"2.m4a"_qs, .editList = EditList(parts)});
     memo->setFileName(u"Two.m4a"_qs, false);
-    const QVariantList renamed = memo->sourceFileDescriptions();
-    EXPECT_EQ(urlOf(renamed[0]), memo->currentURL());
-    EXPECT_EQ(urlOf(renamed[1]), urlOf(segments[1]));
-    EXPECT_EQ(urlOf(renamed[2]), urlOf(segments[2]));
+    parts[0].file = memo->currentURL();
+    EXPECT_EQ(memo->soundParts(), parts);
 
     EXPECT_TRUE(memo->containsFileName(u"12.m4a"_qs));
     EXPECT_FALSE(memo->containsFileName(u"2.m4a"_qs));

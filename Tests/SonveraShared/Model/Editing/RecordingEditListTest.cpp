@@ -2,7 +2,6 @@
 #include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
@@ -14,26 +13,24 @@
 
 #include <thread>
 
-using namespace SourceDescription;
-
 namespace {
 
-QVariantMap segment(const QString &name, double from, double length) {
-    return {{u"URL"_qs, QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name))},
-        {u"FromPosition"_qs, from}, {u"Length"_qs, length}};
+SoundPart segment(const QString &name, double from, std::optional<double> length) {
+    return {Recording::localReferenceURL().appendingPathComponent(name), from, length};
 }
 
-Recording::Pointer memoOf(double duration, const QVariantList &segments = {}) {
+Recording::Pointer memoOf(double duration, const EditList &segments = {}) {
     return make<Recording>(
-        RecordingRow{.fileName = u"Memo.m4a"_qs, .duration = duration, .sourceFileDescriptions = segments},
+        RecordingRow{.fileName = u"Memo.m4a"_qs, .duration = duration, .editList = segments},
         RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
 }
 
-/// "Memo.m4a 0+3.5", one for each segment.
-QStringList textOf(const QVariantList &descriptions) {
+/// "Memo.m4a 0+3.5", one for each part.
+QStringList textOf(const QList<SoundPart> &parts) {
     QStringList texts;
-    for (const QVariant &one : descriptions)
-        texts.append(u"%1 %2+%3"_qs.arg(url(one).lastPathComponent()).arg(from(one)).arg(length(one)));
+    for (const SoundPart &part : parts)
+        texts.append(
+            u"%1 %2+%3"_qs.arg(part.file.lastPathComponent()).arg(part.from).arg(part.length.value_or(0)));
     return texts;
 }
 
@@ -41,7 +38,7 @@ QStringList textOf(const QVariantList &descriptions) {
 
 TEST(RecordingEditList, FindsTheSegmentOfAPosition) {
     const auto memo =
-        memoOf(8, {segment(u"a.wav"_qs, 0, 3), segment(u"b.wav"_qs, 0, 0), segment(u"c.wav"_qs, 0, 5)});
+        memoOf(8, {segment(u"a.wav"_qs, 0, 3), segment(u"b.wav"_qs, 0, {}), segment(u"c.wav"_qs, 0, 5)});
     const std::pair<double, qint64> cases[] = {{-1, 0}, {0, 0}, {2.9, 0}, {3, 1}, {3.1, 2}, {8, 2}, {99, 2}};
     for (const auto &[position, index] : cases)
         EXPECT_EQ(memo->indexOfFileDescriptionForPosition(position), index) << position;
@@ -63,7 +60,7 @@ TEST(RecordingEditList, MakesRoomForATake) {
     for (const auto &[position, index, segments] : cases) {
         const auto memo = memoOf(10);
         EXPECT_EQ(memo->insertFileDescriptionAtPosition(position), index);
-        EXPECT_EQ(textOf(memo->sourceFileDescriptions()), segments);
+        EXPECT_EQ(textOf(memo->soundParts()), segments);
         EXPECT_TRUE(memo->isFileDirty());
         // The name is taken although the file isn't there yet.
         EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo 2"_qs), u"Memo 2 2.m4a"_qs);
@@ -71,34 +68,54 @@ TEST(RecordingEditList, MakesRoomForATake) {
     EXPECT_EQ(make<Recording>()->insertFileDescriptionAtPosition(0), NotFound);
 }
 
-TEST(RecordingEditList, TheBoostStaysWhereItBegan) {
-    QVariant description = QVariantMap{{u"VolumeBoostPosition"_qs, 48000}};
-    cutStart(description, 0.25, 48000);
-    EXPECT_EQ(description.toMap()[u"VolumeBoostPosition"_qs].toInt(), 36000);
-    cutStart(description, 2, 48000);
-    EXPECT_EQ(description.toMap()[u"VolumeBoostPosition"_qs].toInt(), 0);
-}
-
 TEST(RecordingDescriptions, KeepTheBoostWhereItBegan) {
+    const QTemporaryDir folder;
+    const Url sound = Url::fromFilePath(folder.filePath(u"sound.wav"_qs), false);
+    saveSound(sound.path(), tone({48000, 1}, 10, 440));
     const auto memo = make<Recording>(RecordingRow{.fileName = u"Memo.m4a"_qs,
                                           .duration = 10,
                                           .sampleRate = 48000,
+                                          .volume = 0.5,
                                           .volumeBoostPosition = 4 * 48000},
         RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
-    const auto unboosted = [](const QVariant &description) {
-        return description.toMap()[u"VolumeBoostPosition"_qs].toDouble() / 48000;
+    memo->setCurrentURL(sound);
+    const auto unboosted = [](const QList<MemoRange> &ranges) {
+        const auto parts =
+            Recording::effectiveRecordingDescriptionsForDescriptions(ranges, Recording::FileOperation::None);
+        QList<double> seconds;
+        for (const MemoPart &part : *parts)
+            seconds.append(double(part.sound.framesWithoutBoost) / 48000);
+        return seconds;
     };
-    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(0, 0, true)[0]), 4);
-    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(3, 5, true)[0]), 1);
-    const QVariantList rest = memo->recordingDescriptionsRemovingPosition(2, 4, true);
-    EXPECT_EQ(unboosted(rest[0]), 4);
-    EXPECT_EQ(unboosted(rest[1]), 0);
+    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(0, 0, true)), QList<double>{4});
+    EXPECT_EQ(unboosted(memo->recordingDescriptionsChangingPosition(3, 5, true)), QList<double>{1});
+    EXPECT_EQ(unboosted(memo->recordingDescriptionsRemovingPosition(2, 4, true)), (QList<double>{4, 0}));
 }
 
-TEST(RecordingEditList, OneWrongEntryClearsIt) {
-    const auto memo = memoOf(1, {segment(u"a.wav"_qs, 0, 1)});
-    memo->setSourceFileDescriptions({segment(u"b.wav"_qs, 0, 1), u"text"_qs});
-    EXPECT_FALSE(memo->containsSourceFileDescriptions());
+TEST(RecordingEditList, IsStoredAsOtherVersionsKnowIt) {
+    const auto place = [](const QString &name) {
+        return QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name));
+    };
+    const QVariantList stored{
+        QVariantMap{{u"URL"_qs, place(u"Memo.m4a"_qs)}, {u"FromPosition"_qs, 1.0}, {u"Length"_qs, 2.5},
+            {u"VolumeBoost"_qs, 0.25}, {u"VolumeBoostPosition"_qs, quint64(4800)}},
+        QVariantMap{{u"URL"_qs, place(u"b.wav"_qs)}, {u"FromPosition"_qs, 0.0}, {u"Length"_qs, 0.0},
+            {u"Later"_qs, u"kept"_qs}},
+    };
+    const auto list = EditList::fromStored(stored);
+    ASSERT_TRUE(list);
+    EXPECT_FALSE((*list)[1].length);
+    EXPECT_EQ(list->toStored({}), stored);
+    const auto memo = memoOf(1, *list);
+    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_qs], stored);
+    memo->setFileName(u"New.m4a"_qs, false);
+    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_qs].toList()[0].toMap()[u"URL"_qs],
+        place(u"New.m4a"_qs));
+
+    const QVariant wrong[] = {u"text"_qs, QVariantMap{{u"Length"_qs, 1}},
+        QVariantMap{{u"URL"_qs, place(u"a.wav"_qs)}, {u"Length"_qs, u"long"_qs}}};
+    for (const QVariant &one : wrong)
+        EXPECT_FALSE(EditList::fromStored(stored + QVariantList{one}));
 }
 
 TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
@@ -112,7 +129,7 @@ TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     memo->setSourceFileDescriptions({segment(names[1], 0, 4), segment(names[0], 0, 1),
         segment(names[2], 0, 1), segment(names[3], 0, 1), segment(names[3], 2, 5)});
     memo->makeOverwriteFileDescriptionAtIndex(0, 4);
-    EXPECT_EQ(textOf(memo->sourceFileDescriptions()), (QStringList{u"new.wav 0+4"_qs, u"twice.wav 3+4"_qs}));
+    EXPECT_EQ(textOf(memo->soundParts()), (QStringList{u"new.wav 0+4"_qs, u"twice.wav 3+4"_qs}));
     Recording::fileOperationQueue()->drain();
     for (const QString &name : names)
         EXPECT_EQ(QFile::exists(Recording::absoluteFilePathFor(name)), name != names[2]) << qPrintable(name);
@@ -125,9 +142,9 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
     EXPECT_EQ(memo->recordingDescriptionsRemovingPosition(0, 5, false).size(), 1);
     const auto rest = memo->recordingDescriptionsRemovingPosition(2, 3, false);
     ASSERT_EQ(rest.size(), 2);
-    EXPECT_EQ(length(rest[0]), 2);
-    EXPECT_EQ(from(rest[1]), 5);
-    EXPECT_EQ(length(rest[1]), 5);
+    EXPECT_EQ(rest[0].length, 2);
+    EXPECT_EQ(rest[1].from, 5);
+    EXPECT_EQ(rest[1].length, 5);
 
     const auto edited = memoOf(8, {segment(u"a.wav"_qs, 1, 3), segment(u"b.wav"_qs, 0, 5)});
     const struct {
@@ -144,7 +161,10 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
             edited->recordingDescriptionsChangingPosition(position, length, false),
             Recording::FileOperation::None);
         ASSERT_TRUE(range);
-        EXPECT_EQ(textOf(*range), segments);
+        QList<SoundPart> parts;
+        for (const MemoPart &part : *range)
+            parts.append(part.sound);
+        EXPECT_EQ(textOf(parts), segments);
     }
     Error error;
     EXPECT_FALSE(Recording::effectiveRecordingDescriptionsForDescriptions(
@@ -163,13 +183,13 @@ TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
     makeSoundFile(memo->currentURL().path(), 4);
     memo->recalculateFileInfoData();
     const qint64 index = memo->insertFileDescriptionAtPosition(1);
-    makeSoundFile(url(memo->sourceFileDescriptions()[index]).path(), 2);
+    makeSoundFile(memo->soundParts()[index].file.path(), 2);
     memo->updateFileDescriptionAtIndex(index, 2);
     ASSERT_TRUE(memo->commitSynchronously(true));
     ASSERT_TRUE(QFile::rename(memo->currentURL().path(), Recording::absoluteFilePathFor(u"New.m4a"_qs)));
     memo->setFileName(u"New.m4a"_qs, false);
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
-    EXPECT_EQ(textOf(memo->sourceFileDescriptions()),
+    EXPECT_EQ(textOf(memo->soundParts()),
         (QStringList{u"New.m4a 0+1"_qs, u"Former 2.m4a 0+2"_qs, u"New.m4a 1+3"_qs}));
     Recording::fileOperationQueue()->drain();
 }

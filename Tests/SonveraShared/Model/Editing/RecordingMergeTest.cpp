@@ -3,10 +3,10 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
-#include "SonveraShared/Model/SourceDescriptions.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -22,8 +22,6 @@
 #include <thread>
 
 #include <sys/mount.h>
-
-using namespace SourceDescription;
 
 namespace {
 
@@ -52,10 +50,8 @@ protected:
     /// A second file, played after the first.
     static void append(const Recording::Pointer &memo, const QString &file) {
         const qint64 index = memo->insertFileDescriptionAtPosition(99);
-        QVariantList segments = memo->sourceFileDescriptions();
-        EXPECT_TRUE(QFile::copy(file, url(segments[index]).path()));
-        setLength(segments[index], 1);
-        memo->setSourceFileDescriptions(segments);
+        EXPECT_TRUE(QFile::copy(file, memo->soundParts()[index].file.path()));
+        memo->updateFileDescriptionAtIndex(index, 1);
         memo->recalculateFileInfoData();
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
@@ -103,7 +99,7 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
                cancelled = memo(u"Cancelled"_qs);
     for (const auto &memo : {renamed, deleted, cancelled})
         append(memo, sound);
-    const QVariantList segments = cancelled->sourceFileDescriptions();
+    const EditList segments = cancelled->sourceFileDescriptions();
     Recording::fileOperationQueue()->suspend();
     for (const auto &memo : {renamed, deleted, cancelled})
         memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
@@ -117,7 +113,7 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
     EXPECT_EQ(cancelled->sourceFileDescriptions(), segments);
     EXPECT_EQ(metadataOf(u"New.wav"_qs)[u"title"_qs], u"New"_qs);
     EXPECT_THAT(files(), testing::UnorderedElementsAre(
-                             u"New.wav"_qs, u"Cancelled.m4a"_qs, url(segments[1]).lastPathComponent()));
+                             u"New.wav"_qs, u"Cancelled.m4a"_qs, segments[1].file.lastPathComponent()));
 }
 
 TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
@@ -239,7 +235,7 @@ TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
         return memo->recordingDescriptionsChangingPosition(position, length, false);
     };
     const struct {
-        QVariantList parts;
+        QList<MemoRange> parts;
         QList<double> positions;
     } cases[] = {
         // The second one lies between two files, too.
@@ -320,7 +316,7 @@ TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     append(memo, sound);
     append(memo, damaged);
     const QStringList before = files();
-    const QVariantList segments = memo->sourceFileDescriptions();
+    const EditList segments = memo->sourceFileDescriptions();
     memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
     drain();
     EXPECT_EQ(files(), before);
@@ -332,7 +328,7 @@ TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     drain();
     EXPECT_TRUE(alerts.isEmpty());
     EXPECT_NEAR(memo->duration(), 2, 0.05);
-    const QString left = url(segments[2]).lastPathComponent();
+    const QString left = segments[2].file.lastPathComponent();
     EXPECT_EQ(files(), (QStringList{left, memo->fileName()}));
 }
 
@@ -357,7 +353,7 @@ TEST_F(RecordingMergeTest, WordsAndBookmarksThatCantBeReadNowComeLater) {
         const auto memo = list->recordingForUid(uid);
         const QString own = memo->currentURL().path(), away = folder.filePath(u"away"_qs);
         const auto cut = [&] {
-            const QVariantList end = memo->recordingDescriptionsChangingPosition(0.6, 0, false);
+            const QList<MemoRange> end = memo->recordingDescriptionsChangingPosition(0.6, 0, false);
             if (replaces)
                 memo->mergeRecordingDescriptions(end, {.format = u"wav"_qs, .recordingOwnsFiles = true});
             else
@@ -425,8 +421,8 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
     ASSERT_TRUE(damaged.open(QFile::WriteOnly) && damaged.write(QByteArray(5000, 'x')));
     damaged.close();
     const QStringList before = files();
-    const QVariantList parts = good->recordingDescriptionsChangingPosition(0, 0, false) +
-                               bad->recordingDescriptionsChangingPosition(0, 0, false);
+    const QList<MemoRange> parts = good->recordingDescriptionsChangingPosition(0, 0, false) +
+                                   bad->recordingDescriptionsChangingPosition(0, 0, false);
     ASSERT_TRUE(list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Both"_qs));
     drain();
     EXPECT_EQ(list->count(), 2);
@@ -454,7 +450,7 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     const auto memo = this->memo(u"Memo"_qs);
     append(memo, sound);
     const QStringList before = files();
-    const QVariantList segments = memo->sourceFileDescriptions();
+    const EditList segments = memo->sourceFileDescriptions();
     int failures = 0;
     for (int n = 1; memo->containsSourceFileDescriptions(); n += 1 + n / 4, ++failures) {
         ASSERT_LT(n, 5000);
@@ -556,8 +552,8 @@ TEST_F(RecordingMergeTest, TellsWhenASourceHasLostSoundAndMarksTheRestRightly) {
             {Bookmark::bookmarkWithPosition(0.2, u"a"_qs), Bookmark::bookmarkWithPosition(0.8, u"b"_qs)}));
         ASSERT_TRUE(memo->commitSynchronously(true));
     }
-    const QVariantList parts = lost->recordingDescriptionsChangingPosition(0, 0.9, false) +
-                               good->recordingDescriptionsChangingPosition(0, 0, false);
+    const QList<MemoRange> parts = lost->recordingDescriptionsChangingPosition(0, 0.9, false) +
+                                   good->recordingDescriptionsChangingPosition(0, 0, false);
     for (const double left : {0.5, 0.0}) {
         if (left > 0)
             saveSound(lost->currentURL().path(), tone({44100, 1}, left, 440));

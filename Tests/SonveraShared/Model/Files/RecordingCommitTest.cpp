@@ -29,9 +29,8 @@
 
 namespace {
 
-QVariantMap segment(const Url &url, double length) {
-    return {{AudioFileConverterSourceDescriptionURL, QVariant::fromValue(url)},
-        {AudioFileConverterSourceDescriptionLength, length}};
+SoundPart segment(const Url &url, double length) {
+    return {.file = url, .length = length};
 }
 
 /// Shows a file, and does something before it lets others write it.
@@ -410,14 +409,14 @@ TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
     ASSERT_TRUE(other->commitSynchronously(true) && memo->commitSynchronously(true));
     const Url part = file(u"part.m4a"_qs), foreign = Url::fromFilePath(sound, false);
     const Url elsewhere = Url::fromFilePath(u"/gone/part.m4a"_qs, false);
-    ASSERT_TRUE(RecordingFile::recordingFileWithURL(memo->currentURL())
-                    ->saveMetadata({{u"uid"_qs, other->uid()},
-                        {u"sourceFileDescriptions"_qs,
-                            QVariantList{segment(memo->currentURL(), 0.5), segment(foreign, 1),
-                                segment(other->currentURL(), 1), segment(elsewhere, 0.25)}}}));
+    ASSERT_TRUE(
+        RecordingFile::recordingFileWithURL(memo->currentURL())
+            ->saveMetadata({{u"uid"_qs, other->uid()},
+                {u"sourceFileDescriptions"_qs, EditList{segment(memo->currentURL(), 0.5), segment(foreign, 1),
+                                                   segment(other->currentURL(), 1), segment(elsewhere, 0.25)}
+                                                   .toStored({})}}));
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
-    EXPECT_TRUE(valuesEqual(
-        memo->sourceFileDescriptions(), QVariantList{segment(memo->currentURL(), 0.5), segment(part, 0.25)}));
+    EXPECT_EQ(memo->soundParts(), (QList{segment(memo->currentURL(), 0.5), segment(part, 0.25)}));
     EXPECT_NEAR(memo->duration(), 0.75, 0.001);
     EXPECT_NE(memo->uid(), other->uid());
     EXPECT_TRUE(memo->isFileDirty());

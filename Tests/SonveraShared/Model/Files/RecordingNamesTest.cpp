@@ -150,12 +150,12 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
     EXPECT_FALSE(memo->makeRecordingUbiquitous());
     ASSERT_TRUE(claimCloudFolder());
     const Url cloudFolder = Recording::ubiquitousReferenceURL();
-    memo->setSourceFileDescriptions({QVariantMap{{u"URL"_qs, QVariant::fromValue(memo->currentURL())}}});
+    memo->setSourceFileDescriptions({{memo->currentURL()}});
     ASSERT_TRUE(memo->makeRecordingUbiquitous(&error)) << qPrintable(error.localizedDescription());
     EXPECT_EQ(filesIn(cloudFolder), (QStringList{u"Memo 2.m4a"_qs, u"Memo.m4a"_qs}));
     EXPECT_TRUE(filesIn(local).isEmpty());
     EXPECT_EQ(memo->currentURL(), cloudFolder.appendingPathComponent(u"Memo 2.m4a"_qs));
-    EXPECT_EQ(memo->sourceFileDescriptions()[0].toMap()[u"URL"_qs].value<Url>(), memo->currentURL());
+    EXPECT_EQ(memo->soundParts()[0].file, memo->currentURL());
     EXPECT_TRUE(
         make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->isCurrentURLUbiquitous());
 
