@@ -68,7 +68,6 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
             UserDefaults::standardUserDefaults().integer(u"RecordingsSortingType"_qs));
         list->setUseiCloud(UserDefaults::isUseiCloud());
         Recording::setUseiCloud(UserDefaults::isUseiCloud());
-        list->setSearchableIndexName(u"Main"_qs);
     }
     // Scans wait on the same queue: before the memos are known, every file would look new.
     RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {

@@ -243,7 +243,6 @@ void RecordingList::removeRecordings(const QList<Recording::Pointer> &recordings
             continue;
         Recording::memosLogger()->debug(
             "Removing memo from list \"%@\" (%@)", recording->title(), recording->uid());
-        removeRecordingFromSearchableIndex(recording);
         removed.append(recording);
     }
     if (!removed.isEmpty())

@@ -118,14 +118,6 @@ public:
     /// Some changes inside may have been missed.
     void presentedItemDidChange() override;
 
-    // The system's search. Nothing happens while no class for its index is registered.
-    /// Counts once.
-    void setSearchableIndexName(const QString &name);
-    QString searchableIndexName() const;
-    void indexRecording(const Recording::Pointer &recording);
-    void removeRecordingFromSearchableIndex(const Recording::Pointer &recording);
-    KTNSProgress::Pointer indexAllRecordings();
-
     /// Each once, in the order in which the list has them.
     QStringList usedTags() const;
     void setPersistentTagsToUsedTags();
@@ -205,5 +197,4 @@ private:
     QSet<QString> m_importedPaths;
     /// Out of the list already.
     QSet<Recording::Pointer> m_deletedRecordings;
-    QString m_searchableIndexName;
 };

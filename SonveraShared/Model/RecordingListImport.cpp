@@ -157,7 +157,6 @@ void RecordingList::readImportedFile(const Recording::Pointer &recording) {
         recording->makeRecordingUbiquitous();
     if (const QString tags = recording->tags(); !tags.isEmpty())
         MainLoop::shared().post([tags] { TagList::sharedList()->persistTagsInStringToAllTags(tags); });
-    indexRecording(recording);
     Recording::memosLogger()->info("Added memo to list \"%@\" (%@)", recording->title(), recording->uid());
 }
 
@@ -189,10 +188,6 @@ Recording::Pointer RecordingList::addRecordingMergingRecordingDescriptions(
     options.recordingOwnsFiles = options.useTrashcan = false;
     // First: a failure takes it out again.
     addRecording(recording);
-    const auto progress = recording->mergeRecordingDescriptions(ranges, options);
-    if (progress)
-        progress->addProgressListeningBlock(
-            [self = sharedFrom(this), recording](
-                const KTNSProgress::Pointer &) { self->indexRecording(recording); });
+    recording->mergeRecordingDescriptions(ranges, options);
     return recording;
 }

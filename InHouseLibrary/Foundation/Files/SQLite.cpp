@@ -12,11 +12,19 @@ void SQLite::Release::operator()(sqlite3_stmt *statement) const {
     sqlite3_finalize(statement);
 }
 
-SQLite::Database SQLite::open(const QString &path, std::chrono::milliseconds patience) {
+static SQLite::Database openWith(const QString &path, int flags, std::chrono::milliseconds patience) {
     sqlite3 *database = nullptr;
-    sqlite3_open(QFile::encodeName(path).constData(), &database);
+    sqlite3_open_v2(QFile::encodeName(path).constData(), &database, flags, nullptr);
     sqlite3_busy_timeout(database, int(patience.count()));
-    return Database(database);
+    return SQLite::Database(database);
+}
+
+SQLite::Database SQLite::open(const QString &path, std::chrono::milliseconds patience) {
+    return openWith(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, patience);
+}
+
+SQLite::Database SQLite::openForReading(const QString &path, std::chrono::milliseconds patience) {
+    return openWith(path, SQLITE_OPEN_READONLY, patience);
 }
 
 int SQLite::errorCode(sqlite3 *database) {

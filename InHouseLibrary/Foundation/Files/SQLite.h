@@ -20,6 +20,8 @@ using Statement = std::unique_ptr<sqlite3_stmt, Release>;
 /// Makes the file if there is none. Ask errorCode() whether it's open. A call that finds the database locked
 /// waits for `patience`.
 Database open(const QString &path, std::chrono::milliseconds patience);
+/// The same for one that stays as it is, whatever is asked of it. Makes no file.
+Database openForReading(const QString &path, std::chrono::milliseconds patience);
 int errorCode(sqlite3 *database);
 QString message(sqlite3 *database);
 /// Null on failure.

@@ -1,0 +1,130 @@
+#include "SonveraShared/Model/Files/GroupContainerManager.h"
+#include "SonveraShared/Model/RecordingDatabase.h"
+#include "SonveraShared/Model/TagList.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/TestFiles.h"
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDir>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+/// A session bus that starts the program as the desktop's does.
+class SearchTest : public testing::Test {
+protected:
+    SearchTest() {
+        // Nobody's path is that simple.
+        const QString programs = m_folder.filePath(u"My $programs\\ and 100% \"more\""_qs);
+        QFile::link(QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_qs)).absolutePath(), programs);
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(u"XDG_DATA_HOME"_qs, m_folder.path());
+        environment.insert(u"PATH"_qs, u"/usr/bin:/bin"_qs);
+        QProcess registration;
+        registration.setProcessEnvironment(environment);
+        registration.start(sourceFile(u"Scripts/register-with-desktop"_qs), {programs + u"/Sonvera"_qs});
+        EXPECT_TRUE(registration.waitForFinished(-1));
+        EXPECT_EQ(registration.exitCode(), 0) << registration.readAllStandardError().constData();
+
+        QFile configuration(m_folder.filePath(u"bus.conf"_qs));
+        EXPECT_TRUE(configuration.open(QFile::WriteOnly));
+        configuration.write(
+            "<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><servicedir>" +
+            m_folder.path().toUtf8() +
+            "/dbus-1/services</servicedir><policy context='default'><allow send_destination='*'/>"
+            "<allow own='*'/><allow eavesdrop='true'/></policy></busconfig>");
+        configuration.close();
+        m_bus.setProcessEnvironment(environment);
+        m_bus.start(u"dbus-daemon"_qs,
+            {"--config-file=" + configuration.fileName(), u"--nofork"_qs, u"--print-address"_qs});
+        EXPECT_TRUE(m_bus.waitForReadyRead(-1));
+        m_connection =
+            QDBusConnection::connectToBus(QString::fromUtf8(m_bus.readLine()).trimmed(), u"search"_qs);
+        EXPECT_TRUE(m_connection.isConnected());
+        m_database = RecordingDatabase::open(GroupContainerManager::databaseURL().path());
+    }
+    ~SearchTest() override {
+        m_connection = QDBusConnection(u"none"_qs);
+        QDBusConnection::disconnectFromBus(u"search"_qs);
+        m_bus.terminate();
+        m_bus.waitForFinished(-1);
+    }
+
+    void add(const QString &title, Date date, const QStringList &tags = {}, const QString &transcript = {},
+        const QString &bookmarks = {}) {
+        RecordingRow row;
+        row.uid = row.title = title;
+        row.date = date;
+        row.tags = TagList::stringFromTags(tags);
+        EXPECT_TRUE(m_database->addRow(row, transcript, bookmarks));
+    }
+
+    QVariant ask(const QString &interface, const QString &member, const QVariantList &arguments) {
+        auto question = QDBusMessage::createMethodCall(
+            u"com.vexmora.Sonvera2.Search"_qs, u"/Search"_qs, interface, member);
+        question.setArguments(arguments);
+        const QDBusMessage answer = m_connection.call(question);
+        EXPECT_EQ(answer.type(), QDBusMessage::ReplyMessage) << answer.errorMessage().toStdString();
+        return answer.arguments().value(0);
+    }
+    QStringList shellFinds(const QStringList &words) {
+        return ask(u"org.gnome.Shell.SearchProvider2"_qs, u"GetInitialResultSet"_qs, {words}).toStringList();
+    }
+    QStringList runnerFinds(const QString &text) {
+        const auto matches = ask(u"org.kde.krunner1"_qs, u"Match"_qs, {text}).value<QDBusArgument>();
+        QStringList titles;
+        for (matches.beginArray(); !matches.atEnd();) {
+            QString id, title;
+            matches.beginStructure();
+            matches >> id >> title;
+            while (!matches.atEnd())
+                matches.asVariant();
+            matches.endStructure();
+            titles << title;
+        }
+        return titles;
+    }
+
+    RecordingDatabase::Pointer m_database;
+
+private:
+    QTemporaryDir m_folder;
+    QProcess m_bus;
+    QDBusConnection m_connection{u"search"_qs};
+};
+} // namespace
+
+TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
+    add(u"Café"_qs, Date(1), {u"Holiday"_qs});
+    add(u"Meeting"_qs, Date(2), {}, u"We'll meet in the café at noon"_qs);
+    add(u"Lecture"_qs, Date(3), {}, {}, u"Noon break"_qs);
+    const std::pair<QStringList, QStringList> cases[] = {
+        {{u"cafe"_qs}, {u"Café"_qs}},
+        {{u"CAFÉ"_qs}, {u"Meeting"_qs, u"Café"_qs}},
+        {{u"noon"_qs}, {u"Lecture"_qs, u"Meeting"_qs}},
+        {{u"noon"_qs, u"meet"_qs}, {u"Meeting"_qs}},
+        {{u"holi"_qs}, {u"Café"_qs}},
+        {{u"'; DROP"_qs}, {}},
+        {{u" "_qs}, {}},
+    };
+    for (const auto &[words, memos] : cases) {
+        SCOPED_TRACE(qPrintable(words.join(u' ')));
+        EXPECT_EQ(shellFinds(words), memos);
+    }
+    // What has the text in its title comes first.
+    EXPECT_THAT(runnerFinds(u"café"_qs), ElementsAre(u"Café"_qs, u"Meeting"_qs));
+    EXPECT_THAT(runnerFinds(u"ca"_qs), IsEmpty());
+
+    const auto metas =
+        ask(u"org.gnome.Shell.SearchProvider2"_qs, u"GetResultMetas"_qs, {QStringList{u"Lecture"_qs}});
+    const auto memo = qdbus_cast<QList<QVariantMap>>(metas).value(0);
+    EXPECT_EQ(memo[u"name"_qs], u"Lecture"_qs);
+    EXPECT_FALSE(memo[u"description"_qs].toString().isEmpty());
+}
