@@ -1,4 +1,5 @@
 #include "Tests/Support/PulseServer.h"
+#include "Tests/Support/TestFiles.h"
 
 #include <QFileInfo>
 #include <QProcess>
@@ -52,7 +53,7 @@ namespace {
 /// Finds things of the running program by what a screen reader says of them: presses one, or waits until one
 /// is there.
 const char user[] = R"(
-import glob, os, re, sys, time, pyatspi
+import glob, os, re, signal, sys, time, pyatspi
 
 def things(item):
     yield item
@@ -61,10 +62,10 @@ def things(item):
         if child and child.getState().contains(pyatspi.STATE_SHOWING):
             yield from things(child)
 
-def find(fits):
+def find(fits, program="Sonvera"):
     for attempt in range(600):
         for application in pyatspi.Registry.getDesktop(0):
-            if application and application.name == "Sonvera":
+            if application and application.name == program:
                 for item in things(application[0]):
                     if item.getState().contains(pyatspi.STATE_ENABLED) and fits(item):
                         return item
@@ -76,6 +77,8 @@ for step in sys.argv[1:]:
     print(step, file=sys.stderr)
     if verb == "press":
         find(lambda item: item.name == text).queryAction().doAction(0)
+    elif verb == "click":
+        find(lambda item: item.name == text, "SonveraRecordWidget").queryAction().doAction(0)
     elif verb == "leave":
         # Nothing hears a press while it slides in, and it may go at any moment.
         while (item := find(lambda item: item.name in (text, "Settings"))).name == text:
@@ -90,6 +93,11 @@ for step in sys.argv[1:]:
              [memo.name.rsplit(", ", 1)[1] >= "0:01" for memo in item] == [True] * int(text))
     elif verb == "files":
         while len(glob.glob(os.environ["SONVERA_HOME"] + "/Documents/*.m4a")) != int(text):
+            time.sleep(0.05)
+    elif verb == "end":
+        process = find(lambda item: True).getApplication().get_process_id()
+        os.kill(process, signal.SIGTERM)
+        while os.path.exists(f"/proc/{process}"):
             time.sleep(0.05)
 )";
 
@@ -117,6 +125,7 @@ public:
         environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
         environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
         environment.insert(u"SONVERA_HOME"_qs, m_folder.filePath(u"home"_qs));
+        environment.insert(u"XDG_DATA_HOME"_qs, m_folder.filePath(u"data"_qs));
         environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(m_sound.address()));
         environment.insert(u"QT_QPA_PLATFORM"_qs, u"xcb"_qs);
         environment.insert(u"QT_LINUX_ACCESSIBILITY_ALWAYS_ON"_qs, u"1"_qs);
@@ -163,4 +172,17 @@ TEST(Program, KeepsWhatItsUserRecords) {
     // The next start joins what was left beside each other.
     run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs}, SIGKILL);
     run({u"memos 2"_qs}, SIGTERM);
+
+    // The button on the desktop starts the program, or finds it.
+    QProcess registration, button;
+    for (QProcess *process : {&registration, &button})
+        process->setProcessEnvironment(desktop.environment);
+    registration.start(sourceFile(u"Scripts/register-with-desktop"_qs), {programPath()});
+    ASSERT_TRUE(registration.waitForFinished(-1));
+    button.start(programPath() + u"RecordWidget"_qs, QStringList());
+    desktop.use({u"click Record"_qs, u"see Recording, 0:0[2-9]"_qs, u"press Done"_qs, u"memos 3"_qs,
+        u"click Record"_qs, u"see Recording, 0:0[2-9]"_qs, u"press Done"_qs, u"memos 4"_qs,
+        u"end Sonvera"_qs});
+    button.terminate();
+    button.waitForFinished(-1);
 }
