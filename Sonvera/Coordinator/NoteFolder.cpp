@@ -4,11 +4,18 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Model/Recording.h"
 
 #include <QDir>
 
 static constexpr QLatin1String Ending(".plist");
+
+const std::shared_ptr<DispatchQueue> &NoteFolder::queue() {
+    // Never destroyed: files may be closed until the very end.
+    static const auto &queue = *new std::shared_ptr<DispatchQueue>(DispatchQueue::serial(u"Takes"_qs));
+    return queue;
+}
 
 QString NoteFolder::path() const {
     return Containers::library() + u'/' + m_name;

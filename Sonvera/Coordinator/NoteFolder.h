@@ -4,12 +4,18 @@
 
 #include <QVariantMap>
 
+#include <memory>
 #include <optional>
+
+class DispatchQueue;
 
 /// Notes on disk of what the program is at, so that its next start can go on when it ended before that was
 /// done. Each is a file of its own. Not for the main thread.
 class NoteFolder {
 public:
+    /// On which notes about memos and their takes are written, in order.
+    static const std::shared_ptr<DispatchQueue> &queue();
+
     explicit NoteFolder(const QString &name)
         : m_name(name) {}
 

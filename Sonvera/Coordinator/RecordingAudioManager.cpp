@@ -1,7 +1,6 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/ClassRegistry.h"
@@ -542,15 +541,6 @@ void RecordingAudioManager::reportError(const Error &error, const QString &title
     told = told.withUnderlying(error);
     if (!message.isEmpty())
         told = told.withUserInfo(RecoverySuggestionKey, message);
-    if (const auto delegate = m_delegate.lock()) {
+    if (const auto delegate = m_delegate.lock())
         delegate->recordingAudioManagerErrorDidOccur(this, told);
-    } else if (!std::exchange(m_isShowingAlert, true)) {
-        // No screen is there to say it.
-        const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(description, message);
-        alert->setCompletionHandler([weak = std::weak_ptr(sharedFrom(this))](bool) {
-            if (const auto self = weak.lock())
-                self->m_isShowingAlert = false;
-        });
-        alert->tryPresentInKeyWindow();
-    }
 }

@@ -20,7 +20,7 @@ public:
     virtual ~RecordingAudioManagerDelegate() = default;
     /// A long take goes on in a new memo, which is the coordinator's `recording` right after this.
     virtual void recordingAudioManagerWillSplitRecording(
-        RecordingAudioManager *manager, const Recording::Pointer &newRecording) = 0;
+        RecordingAudioManager *, const Recording::Pointer &) {}
     /// To be shown: the description as title, and what RecoverySuggestionKey has, if anything, as message.
     virtual void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) = 0;
 };
@@ -258,7 +258,6 @@ private:
     bool m_standsAtEnd = false;
     double m_speedMultiplier = 1;
     bool m_isNormalizing = false;
-    bool m_isShowingAlert = false;
 
     bool m_isReady = true, m_startsWhenReady = false;
     std::shared_ptr<Load> m_load;

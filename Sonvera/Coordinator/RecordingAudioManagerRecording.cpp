@@ -7,6 +7,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -387,6 +388,7 @@ void RecordingAudioManager::makeNextRecording(
             recording->setSampleRate(former->sampleRate());
             recording->setFileName(
                 Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), title), false);
+            NewMemos::add(*recording);
             Error error;
             // Until it has a note of its own.
             const auto expectation = TakeNotes::expectFirst(recording);

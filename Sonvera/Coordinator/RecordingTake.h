@@ -65,8 +65,8 @@ void whileClosing(const Recording::Pointer &recording, std::function<void()> clo
 /// Whether nothing of that is left.
 bool areAllClosed();
 // They repair the file, and give the take its place by what it holds.
-/// For all that a crash has left. New memos that got neither sound nor anything from the user are deleted.
-/// Calls on the main thread, with the number of memos that were being recorded into.
+/// For all that a crash has left, also of new memos. Calls on the main thread, with the number of memos that
+/// were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
 /// For one memo, on which nobody else works; also waits for the notes of all. Answers where the sound of the
 /// last one ends in the memo. Not for the main thread.

@@ -5,6 +5,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
@@ -16,9 +17,7 @@
 
 namespace {
 const std::shared_ptr<DispatchQueue> &queue() {
-    // Never destroyed: files may be closed until the very end.
-    static const auto &queue = *new std::shared_ptr<DispatchQueue>(DispatchQueue::serial(u"Takes"_qs));
-    return queue;
+    return NoteFolder::queue();
 }
 
 NoteFolder folder() {
@@ -152,18 +151,6 @@ bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     return isSaved;
 }
 
-/// Whether nobody would miss the memo of that take. What can't be read now may be worth something.
-bool isWorthless(Recording &recording, const RecordingTake &take) {
-    const Url url = recording.currentURL();
-    if (!take.isOwnFile || take.lengthInFile > 0 || recording.duration() > 0 ||
-        recording.containsSourceFileDescriptions() || !recording.tags().isEmpty() ||
-        UserDefaults::suggestedTitles().contains(recording.title()) || !recording.bookmarks()->isEmpty())
-        return false;
-    Error error;
-    return !Recording::bookmarksForFileNamed(recording.fileName(), &error) && !error &&
-           (hasMemoFileGone(url) || isWithoutSound(url.path()));
-}
-
 /// The row may be older than the note.
 void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &take) {
     const auto list = recording->recordingList();
@@ -282,12 +269,6 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 // Others were only expected.
                 const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
                 const bool isFinished = finishNow(recording, take);
-                if (isFinished && isWorthless(*recording, take)) {
-                    // Nor would anybody look for it in the trash.
-                    FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
-                    list->eraseAndRemoveRecording(recording);
-                    continue;
-                }
                 count += wasBegun && recording->duration() > 0;
                 if (isFinished)
                     recording->queueFileInfoDataRecalculation();
@@ -297,6 +278,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 forget(take);
             }
         }
+        NewMemos::removeLeft(list);
         MainLoop::shared().post([completion, count] { completion(count); });
     });
 }

@@ -8,33 +8,19 @@
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
-#include "SonveraShared/Settings/UserDefaults.h"
-
-namespace {
-/// The screen that shows it sets what else the settings say of new memos, and the coordinator names its file.
-Recording::Pointer newRecording(RecordingList &list) {
-    // A title may count the memos: this one is in the total, and the next one of today comes after it.
-    UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
-    const auto recording = list.recordingCreatingRecording();
-    if (!recording)
-        return nullptr;
-    UserDefaults::incrementCreatedRecordingsDailyCount();
-    list.addRecording(recording);
-    return recording;
-}
-} // namespace
 
 void RootViewControllerManager::init(
-    const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator) {
+    const RecordingList::Pointer &list, const RecordingSession::Pointer &session) {
     m_list = list;
-    m_coordinator = coordinator;
-    m_memos = make<FileListViewController>(list, coordinator);
-    m_detail = make<DetailViewController>(coordinator);
+    m_session = session;
+    m_coordinator = session->coordinator();
+    m_memos = make<FileListViewController>(list, m_coordinator);
+    m_detail = make<DetailViewController>(session);
     m_listNavigation = make<NavigationController>(m_memos);
     m_detailNavigation = make<NavigationController>(m_detail);
     m_columns = make<ColumnsViewController>(m_listNavigation, m_detailNavigation);
     m_columns->setCollapseHandler([this] { arrangeColumns(); });
-    m_root = make<OverlayViewController>(m_columns, coordinator);
+    m_root = make<OverlayViewController>(m_columns, m_coordinator);
     // While a recording runs, it's seen from the list, too.
     m_detailBar = m_detail->navigationItem()->observe(NavigationItem::appearanceKey, [this](const Change &) {
         const bool isRed = m_detail->navigationItem()->isRed();
@@ -88,23 +74,16 @@ void RootViewControllerManager::beginSearch() {
 }
 
 void RootViewControllerManager::memosDidLoad() {
-    m_areMemosLoaded = true;
     m_memos->view()->show();
     m_detail->view()->show();
     if (m_list->knowsItsRecordings())
         m_memos->memosDidLoad();
-    if (const auto startsRecording = std::exchange(m_waitingNewRecording, {}))
-        presentNewRecordingAndStartRecording(*startsRecording);
 }
 
 // Memos
 
 Recording::Pointer RootViewControllerManager::presentNewRecordingAndStartRecording(bool startsRecording) {
-    if (!m_areMemosLoaded) {
-        m_waitingNewRecording = startsRecording;
-        return nullptr;
-    }
-    const auto recording = newRecording(*m_list);
+    const auto recording = m_session->beginNew();
     if (recording)
         presentRecordingAndStartRecording(recording, startsRecording);
     return recording;
@@ -130,7 +109,6 @@ void RootViewControllerManager::dismissPresentedRecording() {
     // What has the keyboard in the detail or the play bar may go or rest without a memo.
     m_memos->focusList();
     m_detail->setRecording(nullptr);
-    m_coordinator->setRecording(nullptr);
     showMemoList();
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Recording/RecordingSession.h"
 
 class ColumnsViewController;
 class DetailViewController;
@@ -12,7 +12,7 @@ class NavigationController;
 /// above it, and the play bar below. Main thread only.
 class RootViewControllerManager : public Object, public RootScreens {
 public:
-    void init(const RecordingList::Pointer &list, const RecordingAudioManager::Pointer &coordinator);
+    void init(const RecordingList::Pointer &list, const RecordingSession::Pointer &session);
     ~RootViewControllerManager() override;
 
     /// For the window.
@@ -21,7 +21,6 @@ public:
     void showMemoList();
     /// The keyboard goes to the list's search.
     void beginSearch();
-    /// Until this is called, a new recording waits: its memo needs a place among the others.
     void memosDidLoad();
 
     Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) override;
@@ -43,6 +42,7 @@ private:
     void showDetail();
 
     RecordingList::Pointer m_list;
+    RecordingSession::Pointer m_session;
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<FileListViewController> m_memos;
     std::shared_ptr<DetailViewController> m_detail;
@@ -50,7 +50,4 @@ private:
     std::shared_ptr<ColumnsViewController> m_columns;
     std::shared_ptr<ViewController> m_root;
     Observation m_detailBar;
-    bool m_areMemosLoaded = false;
-    /// Whether a new memo is to begin then, and to record at once.
-    std::optional<bool> m_waitingNewRecording;
 };

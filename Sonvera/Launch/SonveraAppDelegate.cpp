@@ -121,10 +121,11 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_list = RecordingListWithDBStorage::sharedRecordingList();
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
+    m_session = make<RecordingSession>(m_coordinator);
     TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
     loadMemos();
 
-    m_screens = make<RootViewControllerManager>(m_list, m_coordinator);
+    m_screens = make<RootViewControllerManager>(m_list, m_session);
     RootScreens::setShared(m_screens.get());
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
     applySettings();
@@ -227,7 +228,7 @@ void SonveraAppDelegate::joinTakes() {
     DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator] {
         for (const auto &memo : list->arrayCopy())
             if (memo->containsSourceFileDescriptions())
-                completeRecording(coordinator, memo, false);
+                completeRecording(coordinator, memo);
     });
 }
 
@@ -362,12 +363,20 @@ void SonveraAppDelegate::openFiles(const QList<Url> &files) {
 
 void SonveraAppDelegate::beginNewMemo() {
     // Any page may hold a link to this: a recording goes on, as it does with the list's own button.
-    if (!m_screens->detailViewController()->isRecordingOrWaitingForActivation())
+    if (!m_session->isRecordingOrWaitingForActivation())
         startAutoRecord();
 }
 
 void SonveraAppDelegate::startAutoRecord() {
-    m_screens->presentNewRecordingAndStartRecording(true);
+    if (!m_areMemosLoaded) {
+        m_waiting.push_back([this] { startAutoRecord(); });
+        return;
+    }
+    const auto memo = m_session->beginNew();
+    if (!memo)
+        return;
+    m_session->record();
+    m_screens->presentRecordingAndStartRecording(memo, false);
 }
 
 void SonveraAppDelegate::showReminder(const QString &uid) {

@@ -2,7 +2,7 @@
 
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 
 class RootViewControllerManager;
@@ -19,7 +19,7 @@ public:
     void open(const QString &folder, const QStringList &arguments);
     /// Answers whether it's one that the application understands.
     bool openURL(const Url &url);
-    /// A new memo, recording at once.
+    /// A new memo, recording at once. Waits for the others, among which it needs a place.
     void startAutoRecord();
 
 private:
@@ -45,6 +45,7 @@ private:
 
     RecordingListWithDBStorage::Pointer m_list;
     RecordingAudioManager::Pointer m_coordinator;
+    RecordingSession::Pointer m_session;
     std::shared_ptr<RootViewControllerManager> m_screens;
     std::unique_ptr<Window> m_window;
     std::vector<Observation> m_observations;

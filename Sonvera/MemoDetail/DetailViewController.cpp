@@ -7,9 +7,7 @@
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/NavigationController.h"
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/MemoActions/MemoDeletion.h"
 #include "Sonvera/MemoDetail/EmptyDetailView.h"
@@ -18,17 +16,12 @@
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Navigation/RootScreens.h"
-#include "Sonvera/Recording/FailureText.h"
-#include "Sonvera/Recording/FinishedRecording.h"
-#include "SonveraShared/Audio/AudioSessionManager.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QApplication>
 
 namespace {
 /// A memo that was left so near to its end starts over.
 constexpr double AboutAtEnd = 1;
-constexpr double MostSecondsToEnd = 3;
 } // namespace
 
 /// Shows one of three things, in all of its room.
@@ -83,14 +76,9 @@ private:
     static constexpr int Dot = 10, Gap = 8;
 };
 
-void DetailViewController::init(const RecordingAudioManager::Pointer &coordinator) {
-    m_coordinator = coordinator;
-    coordinator->setDelegate(sharedFrom(this));
-    m_starter = make<TakeStarter>(coordinator);
-    m_starter->setFailed([this](const Error &error) {
-        showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
-            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}}));
-    });
+void DetailViewController::init(const RecordingSession::Pointer &session) {
+    m_session = session;
+    m_coordinator = session->coordinator();
     m_details = make<MemoDetailsViewController>(m_coordinator);
 
     m_recordItem = BarButtonItem::withIcon(
@@ -105,20 +93,16 @@ void DetailViewController::init(const RecordingAudioManager::Pointer &coordinato
 
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
              RecordingAudioManager::modeKey})
-        m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
+        m_observations.push_back(m_coordinator->observe(key, [this](const Change &) { follow(); }));
+    m_observations.push_back(m_coordinator->observe(
+        RecordingAudioManager::positionKey, [this](const Change &) { keepPosition(); }));
     m_observations.push_back(
-        coordinator->observe(RecordingAudioManager::positionKey, [this](const Change &) { keepPosition(); }));
-    m_observations.push_back(
-        m_starter->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
-    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-        AppLifecycle::willTerminate, [this](const Notification &) { programWillEnd(); }));
+        session->starter()->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
     follow();
 }
 
 DetailViewController::~DetailViewController() {
     delete m_recordingTitle;
-    if (m_session.recording)
-        AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
 }
 
 void DetailViewController::setRecording(const Recording::Pointer &recording, Mode mode) {
@@ -134,18 +118,16 @@ void DetailViewController::follow() {
     const auto &recording = m_coordinator->recording();
     const bool isOpen = m_coordinator->isOpenForRecording();
     const bool isOther = recording != m_recording;
-    if (m_session.recording && (!isOpen || isOther))
-        endSession();
-    const Recording::Pointer former = std::exchange(m_recording, recording);
+    m_recording = recording;
     if (isOther) {
         m_wasPlaying = false;
-        m_endOfTake.reset();
         m_recordingObservations.clear();
         if (recording)
             beginFollowing();
     }
-    if (isOpen && !m_session.recording)
-        beginSession(isOther);
+    // A new memo that nothing was recorded into. The keyboard goes to the list first.
+    if (auto *screens = !recording && isEditing() ? RootScreens::shared() : nullptr)
+        screens->dismissPresentedRecording();
     // What had the keyboard may go away; the round button is what is wanted next.
     const QWidget *focused = isOpen != isEditing() ? QApplication::focusWidget() : nullptr;
     const auto around = navigationController();
@@ -172,12 +154,9 @@ void DetailViewController::beginFollowing() {
         m_coordinator->setPosition(position);
     for (const QString &key : {Recording::totalProgressKey, Recording::deletedKey})
         m_recordingObservations.push_back(
-            m_recording->observe(key, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
-                MainLoop::shared().post([weak] {
-                    if (const auto self = weak.lock())
-                        self->recordingDidChange();
-                });
-            }));
+            m_recording->observe(key, whileAlive(this, [](DetailViewController &self, const Change &) {
+                onMainWhileAlive(&self, &DetailViewController::recordingDidChange);
+            })));
 }
 
 void DetailViewController::recordingDidChange() {
@@ -190,7 +169,7 @@ void DetailViewController::recordingDidChange() {
 void DetailViewController::dismissRecording() {
     if (auto *screens = RootScreens::shared())
         screens->dismissPresentedRecording();
-    m_coordinator->setRecording(nullptr);
+    setRecording(nullptr);
 }
 
 void DetailViewController::keepPosition() {
@@ -199,154 +178,52 @@ void DetailViewController::keepPosition() {
         m_recording->setLastPosition(m_coordinator->position());
 }
 
-void DetailViewController::beginSession(bool isOther) {
-    const bool isSplit = std::exchange(m_nextPart, nullptr) == m_recording;
-    const bool isNew =
-        isOther && m_recording->duration() <= 0 && !m_recording->containsSourceFileDescriptions();
-    if (isNew && !isSplit) {
-        m_recording->setSampleRate(
-            Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
-        m_recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
-        if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
-            m_recording->setReminderDate(Date::now().addingSeconds(delay));
-    }
-    m_session = {m_recording, isNew, m_recording->title(), m_recording->tags()};
-    // Shows which microphone there is.
-    AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record, true);
-    m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
-}
-
-void DetailViewController::endSession() {
-    const Session session = std::exchange(m_session, {});
-    AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
-    m_coordinator->setActionAtPlaybackEnd(
-        RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
-    completeRecording(m_coordinator, session.recording, isEmpty(session));
-}
-
-bool DetailViewController::isEmpty(const Session &session) {
-    const auto &recording = session.recording;
-    return session.isNew && recording->duration() <= 0 && !recording->containsSourceFileDescriptions() &&
-           recording->title() == session.title && recording->tags() == session.tags &&
-           recording->bookmarks()->isEmpty();
-}
-
-void DetailViewController::recordingAudioManagerWillSplitRecording(
-    RecordingAudioManager *, const Recording::Pointer &newRecording) {
-    m_nextPart = newRecording;
-}
-
-void DetailViewController::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
-    m_starter->coordinatorDidFail();
-    // Who waits for sound expects silence.
-    const bool isSilence =
-        error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
-    if (!isSilence || TakeStarter::mode() != TakeStarter::BySound)
-        showError(error);
-}
-
-void DetailViewController::showError(const Error &error) {
-    const auto [title, message] = FailureText::of(error, m_coordinator->isOpenForRecording());
-    const QString shown = title + u'\n' + message;
-    // Once is enough, however often it is tried again behind the alert.
-    if (std::exchange(m_shownError, shown) == shown)
-        return;
-    const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(title, message);
-    alert->setCompletionHandler([weak = std::weak_ptr(sharedFrom(this)), shown](bool) {
-        if (const auto self = weak.lock(); self && self->m_shownError == shown)
-            self->m_shownError.clear();
-    });
-    alert->tryPresentInKeyWindow();
-}
-
 // Takes
-
-bool DetailViewController::isRecordingOrWaitingForActivation() const {
-    return m_starter->state() != TakeStarter::State::Off;
-}
 
 void DetailViewController::toggleRecording() {
     if (!m_recording)
         return;
     if (isRecordingOrWaitingForActivation())
-        return m_starter->stop();
+        return m_session->starter()->stop();
     if (!isEditing())
         m_coordinator->pause();
-    askForPlace();
+    if (const auto place = m_session->nextPlace())
+        m_session->record(*place);
+    else
+        askForPlace();
 }
 
 void DetailViewController::askForPlace() {
-    const double position = m_coordinator->position(), duration = m_recording->duration();
-    if (position > duration - RecordingAudioManager::AtEnd)
-        return beginTake({});
-    // It goes on where it was paused, however little of the old sound is left behind it.
-    if (position == m_endOfTake)
-        return beginTake(Place{position, m_coordinator->inserting()});
-    // At the very start, the position is hardly one that was chosen.
-    const bool inserts = UserDefaults::isAlwaysInsertAudio();
-    if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > RecordingAudioManager::AtEnd)
-        return beginTake(Place{position, inserts});
-
+    const double position = m_coordinator->position();
     const QString time = KTNSNumberFormatter::stringFromTimeInterval(position);
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         localizedText("Detail-PlaceQuestion"), {}, KTUIAlertControllerManager::Style::Alert);
-    const auto add = [&](const QString &title, const Place &place) {
+    const auto add = [&](const QString &title, const RecordingSession::Place &place) {
         alert->addActionWithTitle(title, AlertAction::Style::Default,
-            [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, place](const auto &) {
-                const auto self = weak.lock();
-                if (self && self->m_recording == recording && !self->isRecordingOrWaitingForActivation())
-                    self->beginTake(place);
-            });
+            whileAlive(this, [recording = m_recording, place](DetailViewController &self, const auto &) {
+                if (self.m_recording == recording)
+                    self.m_session->record(place);
+            }));
     };
     add(format(localizedText("Detail-PlaceInsert"), time), {position, true});
     add(format(localizedText("Detail-PlaceOverwrite"), time), {position, false});
-    add(localizedText("Detail-PlaceAppend"), {duration, false});
+    add(localizedText("Detail-PlaceAppend"), {});
     alert->addCancelActionWithTitle();
     alert->presentFromViewController(sharedFrom(this));
 }
 
-void DetailViewController::beginTake(const std::optional<Place> &place) {
-    if (!isEditing())
-        m_coordinator->setRecording(m_recording, Mode::RecordingMode);
-    if (place) {
-        m_coordinator->setPosition(place->position);
-        m_coordinator->setInserting(place->isInserting);
-    }
-    m_starter->start();
-}
-
 void DetailViewController::starterDidChange() {
-    const bool isRecording = m_starter->state() == TakeStarter::State::Recording;
-    if (std::exchange(m_wasRecording, isRecording) != isRecording) {
-        if (!isRecording)
-            m_endOfTake = m_coordinator->position();
+    const bool isRecording = m_session->starter()->state() == TakeStarter::State::Recording;
+    if (std::exchange(m_wasRecording, isRecording) != isRecording)
         Accessibility::announce(localizedText(isRecording ? "Detail-Recording" : "Detail-Paused"));
-    }
     showState();
 }
 
 void DetailViewController::finishRecording() {
     if (!isEditing())
         return;
-    m_starter->stop();
-    m_coordinator->stop();
+    m_session->finish();
     Accessibility::announce(localizedText("Detail-Ended"));
-    if (!isEmpty(m_session))
-        return m_coordinator->setRecording(m_recording, Mode::PlayingMode);
-    dismissRecording();
-}
-
-void DetailViewController::programWillEnd() {
-    const Session session = std::exchange(m_session, {});
-    if (!session.recording)
-        return;
-    m_coordinator->setRecording(nullptr);
-    if (!isEmpty(session) || !hasNoSound(*session.recording))
-        return;
-    // Nothing is left to do it later.
-    const auto isGone = std::make_shared<std::atomic<bool>>(false);
-    session.recording->deleteFromDatabase([isGone] { *isGone = true; });
-    MainLoop::shared().runUntil([&] { return bool(*isGone); }, MostSecondsToEnd);
 }
 
 void DetailViewController::convertRecording() {
@@ -380,7 +257,7 @@ QList<std::shared_ptr<ViewController>> DetailViewController::seenChildren() cons
 }
 
 void DetailViewController::showState() {
-    const auto state = m_starter->state();
+    const auto state = m_session->starter()->state();
     const bool isTaking = state == TakeStarter::State::Recording;
     const bool isWaiting =
         state == TakeStarter::State::WaitsForSound || state == TakeStarter::State::CountsDown;
@@ -421,7 +298,7 @@ void DetailViewController::showContent() {
         frame->show(frame->empty);
     } else if (isEditing()) {
         if (!frame->recording) {
-            frame->recording = new RecordingView(m_coordinator, m_starter);
+            frame->recording = new RecordingView(m_coordinator, m_session->starter());
             frame->recording->setTitlePressed([this] { presentTitleSheet(sharedFrom(this), m_recording); });
         }
         frame->show(frame->recording);

@@ -1,20 +1,19 @@
 #pragma once
 
 #include "Platform/Interface/ViewController.h"
-#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Recording/RecordingSession.h"
 
 class MemoDetailsViewController;
-class TakeStarter;
 
 /// One memo: its details, or, while it's open for recording, the recording itself. Main thread only.
 ///
-/// It is the coordinator's delegate, and shows the memo that is loaded there, whoever loads it. While that is
-/// open for recording, isEditing() is true.
-class DetailViewController : public ViewController, public RecordingAudioManagerDelegate {
+/// It shows the memo that is loaded in the coordinator, whoever loads it. While that is open for recording,
+/// isEditing() is true.
+class DetailViewController : public ViewController {
 public:
     using Mode = RecordingAudioManager::Mode;
 
-    void init(const RecordingAudioManager::Pointer &coordinator);
+    void init(const RecordingSession::Pointer &session);
     ~DetailViewController() override;
 
     /// Null when none is shown.
@@ -26,13 +25,9 @@ public:
     /// no longer waits for it.
     void toggleRecording();
     /// Whether a take runs, or is waited for.
-    bool isRecordingOrWaitingForActivation() const;
-    /// Ends recording: the memo is saved, and its details are shown. One that is still empty goes.
+    bool isRecordingOrWaitingForActivation() const { return m_session->isRecordingOrWaitingForActivation(); }
+    /// Ends recording: the memo's details are shown. One that is still empty goes.
     void finishRecording();
-
-    void recordingAudioManagerWillSplitRecording(
-        RecordingAudioManager *manager, const Recording::Pointer &newRecording) override;
-    void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) override;
 
 protected:
     QWidget *loadView() override;
@@ -42,53 +37,27 @@ protected:
 private:
     class Frame;
     class RecordingTitle;
-    /// A memo that is open for recording, as it was before.
-    struct Session {
-        Recording::Pointer recording;
-        bool isNew = false;
-        QString title, tags;
-    };
-    /// Where a take goes.
-    struct Place {
-        double position = 0;
-        bool isInserting = false;
-    };
     void follow();
     /// It's another memo than before.
     void beginFollowing();
     void recordingDidChange();
     void dismissRecording();
     void keepPosition();
-    void beginSession(bool isOther);
-    void endSession();
-    /// Whether nobody would miss it.
-    static bool isEmpty(const Session &session);
-
     void askForPlace();
-    void beginTake(const std::optional<Place> &place);
     void starterDidChange();
 
     void showState();
     void showContent();
     void updateToolbar();
-    void programWillEnd();
     void convertRecording();
     void deleteRecording();
-    void showError(const Error &error);
 
+    RecordingSession::Pointer m_session;
     RecordingAudioManager::Pointer m_coordinator;
-    std::shared_ptr<TakeStarter> m_starter;
     std::shared_ptr<MemoDetailsViewController> m_details;
     std::shared_ptr<BarButtonItem> m_recordItem, m_convertItem, m_deleteItem, m_doneItem;
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;
-    Session m_session;
-    /// Where the last take ended, as long as nobody has moved the position.
-    std::optional<double> m_endOfTake;
-    /// The memo in which a long take goes on.
-    Recording::Pointer m_nextPart;
     bool m_wasPlaying = false, m_wasRecording = false;
-    /// While the alert stands.
-    QString m_shownError;
 };

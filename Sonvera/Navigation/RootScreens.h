@@ -26,8 +26,7 @@ public:
 
     // Memos
 
-    /// Makes a memo in the list and shows it, ready to be recorded into. Null when it can't be made, and
-    /// while the program is still reading its memos, after which it's made.
+    /// Makes a memo in the list and shows it, ready to be recorded into. Null when it can't be made.
     virtual Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) = 0;
     virtual void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool startsPlaying) = 0;
     /// Stands at the memo's end.

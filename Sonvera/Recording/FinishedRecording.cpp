@@ -1,11 +1,10 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -26,32 +25,21 @@ void moveIntoCloud(const Recording::Pointer &recording) {
 }
 } // namespace
 
-bool hasNoSound(const Recording &recording) {
-    if (recording.duration() > 0 || recording.containsSourceFileDescriptions())
-        return false;
-    const Url url = recording.currentURL();
-    if (recording.fileName().isEmpty() || !KT_fileExistsAtURL(url))
-        return true;
-    const QVariant duration =
-        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
-            RecordingFileAudioPropertyKeyDuration);
-    return duration.isValid() && duration.toDouble() <= 0;
-}
-
-void completeRecording(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
-    bool removesEmpty) {
-    DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording, removesEmpty] {
+void completeRecording(
+    const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording) {
+    DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording] {
         // Its last take has its place then.
         TakeNotes::finishEarlier(recording);
-        const bool isEmpty = removesEmpty && hasNoSound(*recording);
-        MainLoop::shared().post([weak, recording, isEmpty] {
+        const bool isWorthKeeping = NewMemos::isWorthKeeping(*recording);
+        MainLoop::shared().post([weak, recording, isWorthKeeping] {
             const auto coordinator = weak.lock();
             if (!coordinator || recording->isDeleted())
                 return;
             // It may have been opened again meanwhile. What is recorded now would get lost.
             if (coordinator->isOpenForRecording(*recording))
                 return;
-            if (isEmpty && coordinator->recording() != recording && coordinator->recordingList())
+            NewMemos::forget(*recording);
+            if (!isWorthKeeping && coordinator->recording() != recording && coordinator->recordingList())
                 coordinator->recordingList()->eraseAndRemoveRecording(recording);
             else if (recording->containsSourceFileDescriptions())
                 recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));

@@ -12,7 +12,7 @@ namespace {
 
 std::shared_ptr<ViewController> showMemo(Stage &stage, const SampleMemos &memos) {
     UserDefaults::setCompressNewRecordings(true);
-    const auto detail = make<DetailViewController>(memos.coordinator);
+    const auto detail = make<DetailViewController>(make<RecordingSession>(memos.coordinator));
     const auto screen = make<OverlayViewController>(make<NavigationController>(detail), memos.coordinator);
     detail->setRecording(memos.interview());
     stage.show(screen);

@@ -15,21 +15,25 @@
 namespace {
 using Detail = std::shared_ptr<DetailViewController>;
 
-Detail showDetail(Stage &stage, const SampleMemos &memos) {
+Detail showDetail(Stage &stage, const SampleMemos &memos, const RecordingSession::Pointer &session) {
     UserDefaults::setShowStartupTips(false);
-    const Detail detail = make<DetailViewController>(memos.coordinator);
+    const Detail detail = make<DetailViewController>(session);
     stage.show(make<OverlayViewController>(make<NavigationController>(detail), memos.coordinator));
     return detail;
+}
+
+Detail showDetail(Stage &stage, const SampleMemos &memos) {
+    return showDetail(stage, memos, make<RecordingSession>(memos.coordinator));
 }
 
 /// A memo without sound, open for recording; a take begins in that way.
 Detail showNewMemo(Stage &stage, SampleMemos &memos, int mode = 0) {
     UserDefaults::setDefaultRecordingControllerType(mode);
     UserDefaults::setDefaultRecordingStereo(true);
-    const Detail detail = showDetail(stage, memos);
-    const auto memo = memos.list->addRecording();
-    memo->setTitle(QStringLiteral("2026-11-15 09:41"));
-    detail->setRecording(memo, RecordingAudioManager::RecordingMode);
+    const auto session = make<RecordingSession>(memos.coordinator);
+    const Detail detail = showDetail(stage, memos, session);
+    UserDefaults::setDefaultRecordingTitle(QStringLiteral("2026-11-15 09:41"));
+    session->beginNew();
     MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 5);
     return detail;
 }

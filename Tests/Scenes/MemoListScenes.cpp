@@ -20,7 +20,7 @@ Screens showList(Stage &stage, const SampleMemos &memos) {
     UserDefaults::setShowStartupTips(false);
     memos.list->setPersistentTagsToUsedTags();
     Screens screens;
-    screens.manager = make<RootViewControllerManager>(memos.list, memos.coordinator);
+    screens.manager = make<RootViewControllerManager>(memos.list, make<RecordingSession>(memos.coordinator));
     screens.manager->memosDidLoad();
     stage.show(screens.manager->rootViewController());
     std::function<void(const std::shared_ptr<ViewController> &)> find = [&](const auto &controller) {

@@ -11,7 +11,7 @@ namespace {
 
 const Scene merge("merge", [](Stage &stage) {
     auto &memos = SampleMemos::fresh();
-    const auto detail = make<DetailViewController>(memos.coordinator);
+    const auto detail = make<DetailViewController>(make<RecordingSession>(memos.coordinator));
     const auto around = make<OverlayViewController>(make<NavigationController>(detail), memos.coordinator);
     detail->setRecording(memos.interview());
     stage.show(around);

@@ -104,7 +104,7 @@ Recording::Pointer SampleMemos::addNewMemo(const QString &title) const {
 RootViewControllerManager &SampleMemos::showWindow(Stage &stage) const {
     // It lives as long as its window, as in the program; the last one isn't ended after Qt has gone.
     static auto &screens = *new std::shared_ptr<RootViewControllerManager>;
-    screens = make<RootViewControllerManager>(list, coordinator);
+    screens = make<RootViewControllerManager>(list, make<RecordingSession>(coordinator));
     screens->memosDidLoad();
     stage.show(screens->rootViewController());
     return *screens;

@@ -1,5 +1,6 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
+#include "Sonvera/Recording/RecordingSession.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SoundFiles.h"
 
@@ -36,20 +37,23 @@ protected:
 /// The program that is killed: records four seconds of 300 Hz, then four others.
 TEST_F(KilledRecording, DISABLED_Records) {
     const QString step = qEnvironmentVariable(stepVariable);
-    const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
     UserDefaults::setCompressNewRecordings(step.endsWith(u"m4a"));
-    load(memo, Mode::RecordingMode);
     const auto go = [&](double tone, double seconds) {
         frequency = tone;
         ASSERT_TRUE(coordinator->start());
         advance(seconds);
     };
     if (step.startsWith(u"open") || step.startsWith(u"begin")) {
+        make<RecordingSession>(coordinator)->beginNew();
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
         if (step.startsWith(u"begin"))
             ASSERT_TRUE(coordinator->start());
         // What is noted must be by now.
         ::kill(::getpid(), SIGKILL);
-    } else if (step.startsWith(u"record")) {
+    }
+    const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
+    load(memo, Mode::RecordingMode);
+    if (step.startsWith(u"record")) {
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(3);
         advance(1);

@@ -107,7 +107,7 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
     coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
     coordinator->setSpeedMultiplier(1.5);
     second->setLastPosition(0.7);
-    const auto detail = make<DetailViewController>(coordinator);
+    const auto detail = make<DetailViewController>(make<RecordingSession>(coordinator));
     const auto beneath = make<OverlayViewController>(detail, coordinator);
     hands.window->setRootViewController(beneath);
     const auto *slider = find<PlayBarSliderView>();

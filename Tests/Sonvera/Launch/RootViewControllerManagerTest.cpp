@@ -34,7 +34,7 @@ protected:
 
     Model model;
     const std::shared_ptr<RootViewControllerManager> screens =
-        make<RootViewControllerManager>(model.list, model.coordinator);
+        make<RootViewControllerManager>(model.list, make<RecordingSession>(model.coordinator));
 };
 } // namespace
 
@@ -89,9 +89,8 @@ TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
 }
 
 TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {
-    EXPECT_FALSE(screens->presentNewRecordingAndStartRecording(true)) << "the memos aren't there yet";
-    EXPECT_EQ(model.list->count(), 0);
     screens->memosDidLoad();
+    EXPECT_TRUE(screens->presentNewRecordingAndStartRecording(true));
     ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
     const auto memo = model.coordinator->recording();
     EXPECT_EQ(memo, model.list->recordingAtIndex(0));

@@ -37,9 +37,8 @@ protected:
     QString title() const { return detail->navigationItem()->title(); }
     /// Makes a memo and opens it for recording.
     Recording::Pointer openNewMemo(const QString &title = u"New"_qs) {
-        const auto memo = list->addRecording();
-        memo->setTitle(title);
-        detail->setRecording(memo, Mode::RecordingMode);
+        UserDefaults::setDefaultRecordingTitle(title);
+        const auto memo = session->beginNew();
         wait([&] { return coordinator->isReadyToStart(); });
         return memo;
     }
@@ -78,7 +77,8 @@ protected:
     bool isTaking() const { return title() == "Recording"; }
     void quiet(bool isQuiet) { frequency = isQuiet ? 0 : 440; }
 
-    std::shared_ptr<DetailViewController> detail = make<DetailViewController>(coordinator);
+    const RecordingSession::Pointer session = make<RecordingSession>(coordinator);
+    std::shared_ptr<DetailViewController> detail = make<DetailViewController>(session);
 };
 
 TEST_F(DetailViewControllerTest, RecordsAMemo) {
@@ -116,7 +116,7 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
 
 TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
     Theme::setTextScale(2);
-    detail = make<DetailViewController>(coordinator);
+    detail = make<DetailViewController>(session);
     hands.window->setRootViewController(make<NavigationController>(detail));
     for (const QSize &size : {QSize(1200, 800), QSize(820, 800), QSize(390, 844)}) {
         hands.window->resize(size);

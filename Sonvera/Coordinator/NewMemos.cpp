@@ -1,0 +1,120 @@
+#include "Sonvera/Coordinator/NewMemos.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/NoteFolder.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/AudioFiles/SoundWriter.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+
+#include <mutex>
+
+namespace {
+/// Those of this run: by their uids, what they had when they were made.
+class Known {
+public:
+    std::optional<QVariantMap> valuesOf(const QString &uid) const {
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_memos.constFind(uid);
+        return found == m_memos.cend() ? std::nullopt : std::optional(*found);
+    }
+    void insert(const QString &uid, const QVariantMap &values) {
+        const std::lock_guard lock(m_mutex);
+        m_memos.insert(uid, values);
+    }
+    bool remove(const QString &uid) {
+        const std::lock_guard lock(m_mutex);
+        return m_memos.remove(uid);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    QHash<QString, QVariantMap> m_memos;
+};
+
+Known &known() {
+    // Never destroyed: other threads may still ask at the very end.
+    static auto &known = *new Known;
+    return known;
+}
+
+NoteFolder folder() {
+    return NoteFolder(u"New Memos"_qs);
+}
+
+/// All that its user can give to a memo without sound, but for bookmarks.
+QVariantMap valuesOf(const Recording &recording) {
+    QVariantMap values{{u"title"_qs, recording.title()}, {u"tags"_qs, recording.tags()},
+        {u"star"_qs, recording.star() != 0}};
+    if (const auto date = recording.reminderDate())
+        values.insert(u"reminder"_qs, QVariant::fromValue(*date));
+    return values;
+}
+
+bool isAsMade(Recording &recording, const QVariantMap &values) {
+    return values == valuesOf(recording) && recording.duration() <= 0 &&
+           !recording.containsSourceFileDescriptions() && recording.bookmarks()->isEmpty();
+}
+
+bool hasStoredBookmarks(const Recording &recording) {
+    Error error;
+    const auto bookmarks = Recording::bookmarksForFileNamed(recording.fileName(), &error);
+    return error || (bookmarks && !bookmarks->isEmpty());
+}
+
+bool hasFileWithSound(const Recording &recording) {
+    const Url url = recording.currentURL();
+    if (recording.fileName().isEmpty() || hasMemoFileGone(url) || isWithoutSound(url.path()))
+        return false;
+    const QVariant duration =
+        RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
+            RecordingFileAudioPropertyKeyDuration);
+    return !duration.isValid() || duration.toDouble() > 0;
+}
+
+bool isWorthKeeping(Recording &recording, const QVariantMap &values) {
+    return !isAsMade(recording, values) || hasStoredBookmarks(recording) || hasFileWithSound(recording);
+}
+} // namespace
+
+void NewMemos::add(Recording &recording) {
+    const QVariantMap values = valuesOf(recording);
+    known().insert(recording.uid(), values);
+    NoteFolder::queue()->async([uid = recording.uid(), values] {
+        Error error;
+        if (!folder().write(uid, values, &error))
+            Recording::memosLogger()->errorWithError(error);
+    });
+}
+
+void NewMemos::forget(const Recording &recording) {
+    if (known().remove(recording.uid()))
+        NoteFolder::queue()->async([uid = recording.uid()] { folder().remove(uid); });
+}
+
+bool NewMemos::isUntouched(Recording &recording) {
+    const auto values = known().valuesOf(recording.uid());
+    return values && isAsMade(recording, *values);
+}
+
+bool NewMemos::isWorthKeeping(Recording &recording) {
+    const auto values = known().valuesOf(recording.uid());
+    return !values || ::isWorthKeeping(recording, *values);
+}
+
+void NewMemos::removeLeft(const RecordingList::Pointer &list) {
+    for (const QString &uid : folder().identifiers()) {
+        // One of this run.
+        if (known().valuesOf(uid))
+            continue;
+        const auto recording = list->recordingForUid(uid);
+        const auto values = folder().read(uid);
+        if (recording && values && !::isWorthKeeping(*recording, *values)) {
+            // Nor would anybody look for it in the trash.
+            FileManager::defaultManager().removeItem(recording->currentURL().path());
+            list->eraseAndRemoveRecording(recording);
+        }
+        folder().remove(uid);
+    }
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingList.h"
+
+/// Memos that were made to be recorded into. One that got neither sound nor anything from its user isn't
+/// worth keeping, and goes again: when it's closed, or at the next start after a crash. Any thread.
+namespace NewMemos {
+/// What the memo has now isn't from its user. Is noted before any take into it.
+void add(Recording &recording);
+/// It stays, whatever becomes of it.
+void forget(const Recording &recording);
+/// Whether the memo itself has neither sound nor anything from its user. Doesn't look at its file.
+bool isUntouched(Recording &recording);
+/// Looks at its file, too: what can't be read may be worth something. Memos that weren't made in this run of
+/// the program are always worth keeping.
+bool isWorthKeeping(Recording &recording);
+/// Deletes what a crash has left of them, once its takes are finished. On the notes' queue.
+void removeLeft(const RecordingList::Pointer &list);
+} // namespace NewMemos

@@ -1,0 +1,169 @@
+#include "Sonvera/Recording/RecordingSession.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Coordinator/NewMemos.h"
+#include "Sonvera/Recording/FailureText.h"
+#include "Sonvera/Recording/FinishedRecording.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+static constexpr double MostSecondsToEnd = 3;
+
+void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
+    m_coordinator = coordinator;
+    coordinator->setDelegate(sharedFrom(this));
+    m_starter = make<TakeStarter>(coordinator);
+    m_starter->setFailed([this](const Error &error) {
+        showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
+            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}}));
+    });
+    for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::modeKey})
+        m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
+    m_observations.push_back(
+        m_starter->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willTerminate, [this](const Notification &) { programWillEnd(); }));
+    follow();
+}
+
+RecordingSession::~RecordingSession() {
+    if (m_recording)
+        AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
+}
+
+// Memos
+
+Recording::Pointer RecordingSession::beginNew() {
+    const auto &list = m_coordinator->recordingList();
+    if (!list)
+        return nullptr;
+    // A title may count the memos: this one is in the total, and the next one of today comes after it.
+    UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
+    const auto recording = list->recordingCreatingRecording();
+    if (!recording)
+        return nullptr;
+    UserDefaults::incrementCreatedRecordingsDailyCount();
+    recording->setSampleRate(
+        Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
+    recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
+    if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
+        recording->setReminderDate(Date::now().addingSeconds(delay));
+    list->addRecording(recording);
+    NewMemos::add(*recording);
+    m_coordinator->setRecording(recording, RecordingAudioManager::RecordingMode);
+    return recording;
+}
+
+void RecordingSession::follow() {
+    // What was there before comes back.
+    if (m_coordinator->isPreviewing())
+        return;
+    if (m_coordinator->recording() != m_taken.lock())
+        m_endOfTake.reset();
+    const Recording::Pointer recording =
+        m_coordinator->isOpenForRecording() ? m_coordinator->recording() : nullptr;
+    if (recording == m_recording)
+        return;
+    const Recording::Pointer former = std::exchange(m_recording, recording);
+    const auto audio = AudioSessionManager::sharedAudioSessionManager();
+    if (recording) {
+        // Shows which microphone there is.
+        audio->audioWillStart(this, AudioCategory::Record, true);
+        m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);
+    } else {
+        audio->audioDidStop(this, true);
+        m_coordinator->setActionAtPlaybackEnd(
+            RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
+    }
+    if (former)
+        completeRecording(m_coordinator, former);
+}
+
+void RecordingSession::finish() {
+    const Recording::Pointer recording = m_recording;
+    if (!recording)
+        return;
+    m_starter->stop();
+    m_coordinator->stop();
+    m_coordinator->setRecording(NewMemos::isUntouched(*recording) ? nullptr : recording);
+}
+
+void RecordingSession::programWillEnd() {
+    const Recording::Pointer recording = std::exchange(m_recording, nullptr);
+    if (!recording)
+        return;
+    AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this, true);
+    m_coordinator->setRecording(nullptr);
+    if (NewMemos::isWorthKeeping(*recording))
+        return;
+    // Nothing is left to do it later.
+    const auto isGone = std::make_shared<std::atomic<bool>>(false);
+    recording->deleteFromDatabase([isGone] { *isGone = true; });
+    MainLoop::shared().runUntil([&] { return bool(*isGone); }, MostSecondsToEnd);
+}
+
+// Takes
+
+std::optional<RecordingSession::Place> RecordingSession::nextPlace() const {
+    const double position = m_coordinator->position();
+    if (position > m_coordinator->duration() - RecordingAudioManager::AtEnd)
+        return Place();
+    // It goes on where it was paused, however little of the old sound is left behind it.
+    if (position == m_endOfTake)
+        return Place{position, m_coordinator->inserting()};
+    // At the very start, the position is hardly one that was chosen.
+    const bool inserts = UserDefaults::isAlwaysInsertAudio();
+    if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > RecordingAudioManager::AtEnd)
+        return Place{position, inserts};
+    return {};
+}
+
+void RecordingSession::record(const Place &place) {
+    const Recording::Pointer recording = m_coordinator->recording();
+    if (!recording || isRecordingOrWaitingForActivation())
+        return;
+    if (!m_recording)
+        m_coordinator->setRecording(recording, RecordingAudioManager::RecordingMode);
+    if (place.position)
+        m_coordinator->setPosition(*place.position);
+    else if (m_coordinator->position() < m_coordinator->duration() - RecordingAudioManager::AtEnd)
+        m_coordinator->setPosition(m_coordinator->duration());
+    m_coordinator->setInserting(place.isInserting);
+    m_starter->start();
+}
+
+void RecordingSession::starterDidChange() {
+    const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
+    if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
+        m_taken = m_coordinator->recording();
+        m_endOfTake = m_coordinator->position();
+    }
+}
+
+// Failures
+
+void RecordingSession::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
+    m_starter->coordinatorDidFail();
+    // Who waits for sound expects silence.
+    const bool isSilence =
+        error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
+    if (!isSilence || TakeStarter::mode() != TakeStarter::BySound)
+        showError(error);
+}
+
+void RecordingSession::showError(const Error &error) {
+    const auto [title, message] = FailureText::of(error, m_coordinator->isOpenForRecording());
+    const QString shown = title + u'\n' + message;
+    // Once is enough, however often it is tried again behind the alert.
+    if (std::exchange(m_shownError, shown) == shown)
+        return;
+    const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(title, message);
+    alert->setCompletionHandler(whileAlive(this, [shown](RecordingSession &self, bool) {
+        if (self.m_shownError == shown)
+            self.m_shownError.clear();
+    }));
+    alert->tryPresentInKeyWindow();
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Sonvera/Recording/TakeStarter.h"
+
+/// Recording into memos, from a memo's first take to one finished file, whether or not a screen watches. Main
+/// thread only.
+///
+/// Whatever memo is open for recording in the coordinator, also one in which a long take goes on, is the
+/// session's. When it's closed, its takes become one file, which moves into the cloud if memos are kept
+/// there; a new memo that isn't worth keeping goes.
+///
+/// It is the coordinator's delegate, and tells the user of its failures.
+class RecordingSession : public Object, public RecordingAudioManagerDelegate {
+public:
+    using Pointer = std::shared_ptr<RecordingSession>;
+    /// Where a take goes.
+    struct Place {
+        /// None for the memo's end.
+        std::optional<double> position;
+        bool isInserting = false;
+    };
+
+    void init(const RecordingAudioManager::Pointer &coordinator);
+    ~RecordingSession() override;
+
+    const RecordingAudioManager::Pointer &coordinator() const { return m_coordinator; }
+    /// Tells how a take begins.
+    const std::shared_ptr<TakeStarter> &starter() const { return m_starter; }
+    /// Whether a take runs, or is waited for.
+    bool isRecordingOrWaitingForActivation() const { return m_starter->state() != TakeStarter::State::Off; }
+
+    /// Adds a memo to the coordinator's list, with what the settings say of new ones, and opens it for
+    /// recording. Null when it can't be made.
+    Recording::Pointer beginNew();
+    /// Where the next take into the coordinator's memo goes. Nothing where only the user knows.
+    std::optional<Place> nextPlace() const;
+    /// Begins a take into the coordinator's memo, which is opened for recording if it isn't, in the way that
+    /// the user has set: it may wait first.
+    void record(const Place &place);
+    /// Where the next one goes; at the end where only the user knows.
+    void record() { record(nextPlace().value_or(Place())); }
+    /// Closes the memo, which is then loaded for playing; a new one without anything isn't loaded any more.
+    void finish();
+
+    void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) override;
+
+private:
+    void follow();
+    void starterDidChange();
+    void programWillEnd();
+    void showError(const Error &error);
+
+    RecordingAudioManager::Pointer m_coordinator;
+    std::shared_ptr<TakeStarter> m_starter;
+    std::vector<Observation> m_observations;
+    /// Null while none is open.
+    Recording::Pointer m_recording;
+    /// Where the last take ended, as long as its memo stays loaded.
+    std::optional<double> m_endOfTake;
+    std::weak_ptr<Recording> m_taken;
+    bool m_wasTaking = false;
+    /// While the alert stands.
+    QString m_shownError;
+};

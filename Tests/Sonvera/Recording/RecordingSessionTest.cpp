@@ -1,0 +1,51 @@
+// Labels: threads
+#include "Sonvera/Recording/RecordingSession.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include <QDir>
+
+/// Nothing but a coordinator and a session.
+class RecordingSessionTest : public CoordinatorTest {
+protected:
+    void finish() {
+        session->finish();
+        finishWork();
+        const auto memo = coordinator->recording();
+        wait([&] { return !memo || !memo->convertionProgress(); });
+        finishWork();
+    }
+    static QStringList files() { return QDir(Recording::localReferenceURL().path()).entryList(QDir::Files); }
+
+    const RecordingSession::Pointer session = make<RecordingSession>(coordinator);
+};
+
+TEST_F(RecordingSessionTest, MakesOneFileOfAllTakes) {
+    UserDefaults::setDefaultRecordingQuality(3);
+    UserDefaults::setDefaultRecordingStereo(true);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    UserDefaults::setAlwaysInsertAudio(true);
+    const QStringList before = files();
+    const auto memo = session->beginNew();
+    UserDefaults::setDefaultRecordingStereo(false);
+    UserDefaults::setDefaultRecordingReminderDescription({});
+    for (const auto &[tone, position] : {std::pair(300., -1.), {500., 1.}, {700., -1.}}) {
+        frequency = tone;
+        if (position >= 0)
+            coordinator->setPosition(position);
+        session->record();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(2);
+        session->starter()->stop();
+    }
+    UserDefaults::setAlwaysInsertAudio(false);
+    finish();
+    // The last one went on where the one before was paused.
+    expectSound(*memo, {{300, 1}, {500, 2}, {700, 2}, {300, 1}});
+    EXPECT_FALSE(memo->containsSourceFileDescriptions());
+    EXPECT_EQ(files().size(), before.size() + 1) << files().join(u'|').toStdString();
+    EXPECT_EQ(memo->numberOfChannels(), 2);
+    EXPECT_EQ(memo->sampleRate(), 48000);
+    ASSERT_TRUE(memo->reminderDate());
+    EXPECT_NEAR(memo->reminderDate()->secondsSinceNow(), 3600, 60);
+    EXPECT_TRUE(list->containsObject(variantOf(memo)));
+}
