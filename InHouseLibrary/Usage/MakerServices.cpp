@@ -1,7 +1,10 @@
 #include "InHouseLibrary/Usage/MakerServices.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QHostAddress>
 
@@ -13,6 +16,17 @@ Url KT_servicesURLWithPath(const QString &path, const QString &query) {
     if (!KT_isSafeServer(url))
         return {};
     return query.isNull() ? url : KT_URLReplacingQuery(url, query);
+}
+
+void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, quint64 iconId) {
+    const QString application =
+        KTLibrarySettings::sharedSettings().objectForKey(u"AppInternalID"_qs).toString();
+    const Url page = KT_servicesURLWithPath(u"/ip/WebClipCreator.php"_qs,
+        format("app=%@&r=%@&l=%@&p=%ld", application,
+            KT_stringBySanitizingURLQueryValue(KT_stringBySanitizingURLPath(url.path())),
+            KT_stringBySanitizingURLQueryValue(title), iconId));
+    if (page)
+        KT_openURL(page);
 }
 
 bool KT_isSafeServer(const Url &url) {

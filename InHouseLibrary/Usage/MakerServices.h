@@ -7,5 +7,7 @@
 
 /// Null when there is none, or when what is sent there could be read on its way. The path begins with "/".
 Url KT_servicesURLWithPath(const QString &path, const QString &query = {});
+/// Opens the page that puts an icon for the URL's path onto the home screen, if there is such a service.
+void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, quint64 iconId);
 /// Whether nobody on the way can read or change what is exchanged: it's https, or stays on this device.
 bool KT_isSafeServer(const Url &url);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/MediaControls.h"
@@ -7,13 +8,17 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-/// What the desktop's media keys, lock screen and headset buttons do.
-class RecordingAudioManager::RemoteControl : public MediaControls::Target {
+/// What the desktop's media keys, lock screen and headset buttons do, and those of other devices.
+class RecordingAudioManager::RemoteControl : public MediaControls::Target,
+                                             private KTUIRemoteControlManagerResponder {
 public:
     explicit RemoteControl(RecordingAudioManager &manager)
         : m_manager(manager)
         , m_controls(*this)
-        , m_picture([this] { setNowPlaying(m_playing); }) {}
+        , m_picture([this] { setNowPlaying(m_playing); }) {
+        KTUIRemoteControlManager::sharedManager().setCurrentResponder(this);
+    }
+    ~RemoteControl() override { KTUIRemoteControlManager::sharedManager().resignCurrentResponder(this); }
     void setNowPlaying(const std::optional<NowPlaying> &playing) {
         m_playing = playing;
         m_picture.setNeeded(playing.has_value());
@@ -53,6 +58,17 @@ public:
     }
 
 private:
+    void remoteControlReceivedWithEvent(RemoteControlEvent event) override {
+        switch (event) {
+        case RemoteControlEvent::TogglePlayPause:
+            return m_manager.isRunning() ? pause() : play();
+        case RemoteControlEvent::NextTrack:
+            return next();
+        case RemoteControlEvent::PreviousTrack:
+            return previous();
+        }
+    }
+
     /// Where the user has set so, that begins a new memo.
     bool isSecondPress() {
         constexpr double longestPause = 0.5;

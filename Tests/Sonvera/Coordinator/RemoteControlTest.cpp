@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
@@ -112,6 +113,16 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     playerctl({u"play-pause"_qs});
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_TRUE(portal.calls.isEmpty()) << "only recordings keep the machine awake";
+
+    // Other devices have buttons, too.
+    const auto &buttons = KTUIRemoteControlManager::sharedManager();
+    buttons.sendPreviousTrackCommand();
+    EXPECT_EQ(coordinator->recording(), first);
+    for (const bool isRunning : {true, false}) {
+        buttons.sendTogglePlayPauseCommand();
+        EXPECT_TRUE(wait([&] { return coordinator->isRunning() == isRunning; }));
+        advance(1);
+    }
 
     int newRecordings = 0;
     coordinator->setStartNewRecording([&] { ++newRecordings; });
