@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
+#include "InHouseLibrary/Usage/CrashReports.h"
+#include "InHouseLibrary/Usage/MakerServices.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Platform/Interface/DeviceIdiom.h"
@@ -82,6 +84,7 @@ int main(int argc, char **argv) {
         std::fputs("Sonvera is already running but doesn't answer.\n", stderr);
         return EXIT_FAILURE;
     }
+    KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_qs));
     registerSharedClasses();
     // Before the general library reads a setting whose default the description gives.
     UserDefaults::standardUserDefaults();

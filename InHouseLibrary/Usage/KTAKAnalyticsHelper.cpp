@@ -147,17 +147,24 @@ QString KTAKAnalyticsHelper::descriptionForTimeSinceDate(Date date) {
 }
 
 void KTAKAnalyticsHelper::startAnalytics() {
+    const bool hasMatomo = !KTAKMatomoTracker::sharedTracker()->siteID().isEmpty();
+    const bool hasMixpanel = !KTAKMixpanelHelper::sharedHelper()->token().isEmpty();
     std::optional<std::vector<std::function<void()>>> calls;
     {
         const std::lock_guard lock(helper().mutex);
         calls = std::exchange(helper().invokeOnStartup, {});
         if (!helper().isEnabled)
             return;
-        helper().usesMatomo |= !KTAKMatomoTracker::sharedTracker()->siteID().isEmpty();
-        helper().usesMixpanel |= !KTAKMixpanelHelper::sharedHelper()->token().isEmpty();
+        helper().usesMatomo |= hasMatomo;
+        helper().usesMixpanel |= hasMixpanel;
     }
     for (const auto &call : calls.value_or(std::vector<std::function<void()>>()))
         call();
+}
+
+bool KTAKAnalyticsHelper::canReport() {
+    return !KTAKMatomoTracker::sharedTracker()->siteID().isEmpty() ||
+           !KTAKMixpanelHelper::sharedHelper()->token().isEmpty();
 }
 
 void KTAKAnalyticsHelper::invokeOnStartup(std::function<void()> call) {

@@ -47,6 +47,8 @@ public:
 
     /// From now on the trackers that have a server get reports.
     static void startAnalytics();
+    /// Whether any tracker has a server.
+    static bool canReport();
     /// Called once, when reports begin; never if they don't begin with the next startAnalytics().
     static void invokeOnStartup(std::function<void()> call);
     /// Whether anything is reported. Begins with the user's choice; changes aren't stored.

@@ -1,12 +1,17 @@
 #include "Sonvera/Launch/SetupManager.h"
 
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "InHouseLibrary/Usage/KTAKMatomoTracker.h"
+#include "InHouseLibrary/Usage/KTAKMixpanelHelper.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/NotificationManager.h"
@@ -43,6 +48,28 @@ void moveDatabase(const Url &from, const Url &to) {
         }
     }
 }
+
+/// Only where the library's settings name a server, usage is reported.
+void startAnalytics() {
+    const auto setting = [](const QString &key) {
+        return KTLibrarySettings::sharedSettings().objectForKey(key).toString();
+    };
+    const auto &matomo = KTAKMatomoTracker::sharedTracker();
+    matomo->setSiteId(setting(u"MatomoSiteID"_qs), Url::fromString(setting(u"MatomoURL"_qs)));
+    matomo->setDimension(Identity::version, 1);
+    const auto &mixpanel = KTAKMixpanelHelper::sharedHelper();
+    mixpanel->setToken(setting(u"MixpanelToken"_qs), Url::fromString(setting(u"MixpanelURL"_qs)));
+    mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
+    KTAKAnalyticsHelper::startAnalytics();
+}
+
+void followUsageChoice() {
+    const bool isEnabled = KTAKAnalyticsHelper::enabledFromUserDefaults();
+    if (isEnabled == KTAKAnalyticsHelper::isEnabled())
+        return;
+    KTAKAnalyticsHelper::setEnabled(isEnabled);
+    KTAKAnalyticsHelper::startAnalytics();
+}
 } // namespace
 
 const std::shared_ptr<SetupManager> &SetupManager::sharedManager() {
@@ -68,6 +95,10 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
             UserDefaults::standardUserDefaults().integer(u"RecordingsSortingType"_qs));
         list->setUseiCloud(UserDefaults::isUseiCloud());
         Recording::setUseiCloud(UserDefaults::isUseiCloud());
+        startAnalytics();
+        if (KTAKAnalyticsHelper::canReport())
+            m_usageChoice = NotificationCenter::defaultCenter().addObserver(
+                Defaults::didChange, [](const Notification &) { followUsageChoice(); });
     }
     // Scans wait on the same queue: before the memos are known, every file would look new.
     RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {

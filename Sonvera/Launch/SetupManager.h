@@ -30,6 +30,7 @@ private:
     void upgrade(const RecordingListWithDBStorage::Pointer &list);
 
     std::shared_ptr<NotificationManagerBadgeDelegate> m_badge;
+    Observation m_usageChoice;
     bool m_isFirstRun = false, m_asksForTranscription = false;
     bool m_isDone = false;
 };

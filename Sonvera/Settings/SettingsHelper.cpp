@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -114,6 +115,7 @@ void SettingsHelper::init() {
     condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });
     condition("isAACEncoderAvailable", AudioFileConverter::AACEncoderAvailable);
     condition("isUseiCloud", UserDefaults::isUseiCloud);
+    condition("canReportUsage", KTAKAnalyticsHelper::canReport);
     condition("isShowLogSettings", UserDefaults::isShowLogSettings);
     condition("canSend", [] { return hasScreen("KTUISendSelectorViewController"); });
     condition("hasMemoServer",

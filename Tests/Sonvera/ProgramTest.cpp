@@ -1,6 +1,8 @@
+#include "Platform/Kernel/Identity.h"
 #include "Tests/Support/PulseServer.h"
 #include "Tests/Support/TestFiles.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -170,8 +172,11 @@ TEST(Program, KeepsWhatItsUserRecords) {
             u"files 2"_qs},
         SIGKILL);
     // The next start joins what was left beside each other.
-    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs}, SIGKILL);
+    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs}, SIGSEGV);
     run({u"memos 2"_qs}, SIGTERM);
+    const QDir reports(
+        desktop.environment.value(u"SONVERA_HOME"_qs) + "/tmp/" + Identity::bundleIdentifier + "/Crash Logs");
+    EXPECT_EQ(reports.entryList(QDir::Files).size(), 1);
 
     // The button on the desktop starts the program, or finds it.
     QProcess registration, button;
