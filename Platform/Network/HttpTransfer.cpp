@@ -5,8 +5,7 @@
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
-#include "Platform/Kernel/MainLoop.h"
-#include "Platform/Network/NetworkRoute.h"
+#include "Platform/Network/TransferEnd.h"
 #include "Platform/Network/TransferThread.h"
 
 #include <algorithm>
@@ -20,61 +19,6 @@ namespace {
 constexpr int mostRedirects = 20;
 constexpr int mostLogins = 3;
 constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
-
-Error errorFor(CURLcode code, CURL *handle, const QString &details) {
-    const auto error = [&](UrlError::Code number) {
-        return Error::url(number).withUnderlying(Error(QStringLiteral("libcurl"), code,
-            details.isEmpty() ? QString::fromUtf8(curl_easy_strerror(code)) : details));
-    };
-    // No code tells of this refusal, which comes with the first answer.
-    if (details.contains(u"alert certificate required"))
-        return error(UrlError::ClientCertificateRequired);
-    switch (code) {
-    case CURLE_URL_MALFORMAT:
-        return error(UrlError::BadURL);
-    case CURLE_UNSUPPORTED_PROTOCOL:
-        return error(
-            details.contains(u"HTTP/0.9") ? UrlError::CannotParseResponse : UrlError::UnsupportedURL);
-    case CURLE_COULDNT_RESOLVE_PROXY:
-    case CURLE_COULDNT_RESOLVE_HOST:
-        return error(
-            defaultRouteInterface().isEmpty() ? UrlError::NotConnectedToInternet : UrlError::CannotFindHost);
-    case CURLE_COULDNT_CONNECT: {
-        long reason = 0;
-        curl_easy_getinfo(handle, CURLINFO_OS_ERRNO, &reason);
-        return error(
-            reason == ENETUNREACH ? UrlError::NotConnectedToInternet : UrlError::CannotConnectToHost);
-    }
-    case CURLE_OPERATION_TIMEDOUT:
-    case CURLE_ABORTED_BY_CALLBACK:
-        return error(UrlError::TimedOut);
-    case CURLE_GOT_NOTHING:
-    case CURLE_SEND_ERROR:
-    case CURLE_RECV_ERROR:
-    case CURLE_HTTP2:
-    case CURLE_HTTP2_STREAM:
-    case CURLE_PARTIAL_FILE:
-        return error(UrlError::NetworkConnectionLost);
-    case CURLE_BAD_CONTENT_ENCODING:
-        return error(UrlError::CannotDecodeContentData);
-    case CURLE_WEIRD_SERVER_REPLY:
-        return error(UrlError::CannotParseResponse);
-    case CURLE_SSL_CERTPROBLEM:
-        return error(UrlError::ClientCertificateRejected);
-    case CURLE_PEER_FAILED_VERIFICATION: {
-        long result = 0;
-        curl_easy_getinfo(handle, CURLINFO_SSL_VERIFYRESULT, &result);
-        // The numbers are those of X.509 checks: not yet valid, and expired.
-        return error(result == 9    ? UrlError::ServerCertificateNotYetValid
-                     : result == 10 ? UrlError::ServerCertificateHasBadDate
-                                    : UrlError::ServerCertificateUntrusted);
-    }
-    case CURLE_SSL_CONNECT_ERROR:
-        return error(UrlError::SecureConnectionFailed);
-    default:
-        return error(UrlError::Unknown);
-    }
-}
 
 QString nameOf(unsigned long loginMethod) {
     return loginMethod == CURLAUTH_DIGEST ? QStringLiteral("Digest")
@@ -157,9 +101,7 @@ private:
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_COOKIEFILE, "");
         set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(std::ceil(timeoutSeconds())));
-        // libcurl would judge by the speed, and so end slow transfers that live.
-        m_moved = 0;
-        m_movedAt = MainLoop::shared().uptime();
+        m_standstill.begin();
         set(CURLOPT_NOPROGRESS, 0L);
         set(CURLOPT_XFERINFOFUNCTION, &CurlTransfer::bytesMoved);
         set(CURLOPT_XFERINFODATA, this);
@@ -253,10 +195,7 @@ private:
     /// Comes at least every second.
     static int bytesMoved(void *context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
         auto *const self = static_cast<CurlTransfer *>(context);
-        const double now = MainLoop::shared().uptime();
-        if (std::exchange(self->m_moved, received + sent) != received + sent)
-            self->m_movedAt = now;
-        return now - self->m_movedAt > self->timeoutSeconds();
+        return self->m_standstill.isLongerThan(self->timeoutSeconds(), received + sent);
     }
 
     static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
@@ -385,7 +324,7 @@ private:
         if (m_answer == Answer::Final && isUnwanted())
             return end({});
         if (result != CURLE_OK && !wasRefused)
-            return end(errorFor(result, m_handle, QString::fromUtf8(m_curlMessage.data())));
+            return end(errorOfTransfer(m_handle, result, QString::fromUtf8(m_curlMessage.data())));
         switch (m_answer) {
         case Answer::Unknown:
             return end(Error::url(UrlError::CannotParseResponse));
@@ -518,8 +457,7 @@ private:
     Answer m_answer = Answer::Unknown;
     bool m_hasAllFields = false;
     bool m_needsOwnConnection = false;
-    curl_off_t m_moved = 0;
-    double m_movedAt = 0;
+    Standstill m_standstill;
     int m_redirects = 0;
     int m_logins = 0;
     unsigned long m_loginMethod = 0;

@@ -65,7 +65,11 @@ void TransferThread::run() {
         }
         // Running transfers look every second whether they still live.
         if (!anyFinished)
-            curl_multi_poll(m_multi, nullptr, 0, m_running.empty() ? 60000 : 1000, nullptr);
+            curl_multi_poll(m_multi, nullptr, 0,
+                m_hurries > 0       ? 5
+                : m_running.empty() ? 60000
+                                    : 1000,
+                nullptr);
     }
 }
 

@@ -20,6 +20,9 @@ public:
     // For calls on the thread itself. `finished` comes once, unless the handle is removed first.
     void add(CURL *handle, std::function<void(CURLcode)> finished);
     void remove(CURL *handle);
+    /// Has libcurl look after its transfers every few milliseconds, until as many calls have taken that back:
+    /// there are moments at which it doesn't say what it waits for.
+    void hurry(bool begin) { m_hurries += begin ? 1 : -1; }
 
 private:
     TransferThread();
@@ -30,6 +33,7 @@ private:
     std::mutex m_mutex;
     std::vector<std::function<void()>> m_calls;
     bool m_stopped = false;
+    int m_hurries = 0;
     std::map<CURL *, std::function<void(CURLcode)>> m_running;
     std::thread m_thread;
 };

@@ -130,7 +130,7 @@ Url KTNSFileManagerWebDAV::doCreateDirectory(const Url &url, bool withIntermedia
     logger()->info("-------- Create folder at %@ --------", addressForLog(folder));
     const Answer answer = send({.url = folder, .method = QStringLiteral("MKCOL")}, {201}, progress);
     if (answer.error) {
-        fail(error, reasonOfRefusal(folder, answer.error, progress));
+        fail(error, reasonOfRefusedCreation(folder, answer.error, progress));
         return {};
     }
     if (!attributes.isEmpty() && !doSetAttributes(attributes, folder, error, progress))
@@ -162,7 +162,7 @@ Url KTNSFileManagerWebDAV::copyOrMove(
     if (!answer.error)
         return toURL;
     fail(error, answer.status == 412   ? refusal(localizedTextForHttpStatus(409))
-                : answer.status == 409 ? reasonOfRefusal(toURL, answer.error, progress)
+                : answer.status == 409 ? reasonOfRefusedCreation(toURL, answer.error, progress)
                                        : answer.error);
     return {};
 }

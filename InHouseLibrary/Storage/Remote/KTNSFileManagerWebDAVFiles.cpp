@@ -79,7 +79,7 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
         unlock(url, lock);
     if (answer.error) {
         const bool mayMeanOther = answer.status == 409 || answer.status == 412;
-        fail(error, mayMeanOther ? reasonOfRefusal(url, answer.error, progress) : answer.error);
+        fail(error, mayMeanOther ? reasonOfRefusedCreation(url, answer.error, progress) : answer.error);
         return {};
     }
     if (attributes.size() > (replaces ? 1 : 0) && !doSetAttributes(attributes, url, error, progress))

@@ -1,11 +1,14 @@
 #include "InHouseLibrary/Storage/Remote/RemoteStore.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Format.h"
 
+#include <cerrno>
 #include <condition_variable>
+#include <cstdio>
 
 namespace {
 struct Claims {
@@ -43,7 +46,7 @@ QVariantMap RemoteStore::attributesInFolder(const Url &url, Error *error, const 
     const Url folder = url.deletingLastPathComponent();
     AttributesList items;
     Error reason;
-    if (const auto names = doContentsOfDirectory(folder, &reason, &items, progress)) {
+    if (const auto names = listFolder(folder, &reason, &items, progress)) {
         const qsizetype index = names->indexOf(url.lastPathComponent());
         if (index >= 0)
             return items.at(index);
@@ -59,17 +62,31 @@ QVariantMap RemoteStore::attributesInFolder(const Url &url, Error *error, const 
     return {};
 }
 
-Error RemoteStore::reasonOfRefusal(const Url &url, const Error &refusal, const Progress &progress) {
+Error RemoteStore::reasonOfRefusedAccess(const Url &url, const Error &refusal, const Progress &progress) {
+    Error reason;
+    if (refusal.isCancelled() || url.pathComponents().size() <= 1)
+        return refusal;
+    attributesInFolder(url, &reason, progress);
+    return reason.isNoSuchFile() ? reason.withUnderlying(refusal) : refusal;
+}
+
+Error RemoteStore::reasonOfRefusedCreation(const Url &url, const Error &refusal, const Progress &progress) {
     if (refusal.isCancelled())
         return refusal;
-    const Url folder = url.deletingLastPathComponent();
     // Without the "/" of a folder, a file is found, too.
-    const auto place = placeAt(folder.appendingPathComponent(url.lastPathComponent()), nullptr, progress);
-    if (place && *place != Place::Free)
-        return Error::cocoa(CocoaError::FileWriteFileExists, url.path()).withUnderlying(refusal);
-    if (place && folder.pathComponents().size() > 1 && placeAt(folder, nullptr, progress) == Place::Free)
-        return Error::cocoa(CocoaError::FileNoSuchFile, folder.path()).withUnderlying(refusal);
-    return refusal;
+    const auto place = placeAt(
+        url.deletingLastPathComponent().appendingPathComponent(url.lastPathComponent()), nullptr, progress);
+    return place && *place != Place::Free
+               ? Error::cocoa(CocoaError::FileWriteFileExists, url.path()).withUnderlying(refusal)
+               : reasonOfRefusedFile(url, refusal, progress);
+}
+
+Error RemoteStore::reasonOfRefusedFile(const Url &url, const Error &refusal, const Progress &progress) {
+    const Url folder = url.deletingLastPathComponent();
+    const bool isMissing = !refusal.isCancelled() && folder.pathComponents().size() > 1 &&
+                           placeAt(folder, nullptr, progress) == Place::Free;
+    return isMissing ? Error::cocoa(CocoaError::FileNoSuchFile, folder.path()).withUnderlying(refusal)
+                     : refusal;
 }
 
 bool RemoteStore::hasUsableName(const Url &url, Error *error) {
@@ -79,6 +96,28 @@ bool RemoteStore::hasUsableName(const Url &url, Error *error) {
 
 bool RemoteStore::isItemName(const QString &name) {
     return !name.isEmpty() && name != u"." && name != u".." && !name.contains(u'/');
+}
+
+MappedFile RemoteStore::fetch(const Url &url, QString *cacheAbsolutePath, Error *error,
+    const std::function<bool(const QString &file)> &write) const {
+    const QString path = tempPathForURL(url);
+    if (cacheAbsolutePath)
+        *cacheAbsolutePath = path;
+    FileManager &files = FileManager::defaultManager();
+    const QString fresh = files.createTemporaryFile(path, error);
+    if (fresh.isNull())
+        return {};
+    MappedFile contents;
+    if (write(fresh)) {
+        // Before anybody else can see it.
+        contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(fresh, error);
+        if (!contents.isNull() && std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0)
+            return contents;
+        if (!contents.isNull())
+            fail(error, Error::fromErrno(errno, path, true));
+    }
+    files.removeItem(fresh);
+    return {};
 }
 
 KTNSFileManager::Progress RemoteStore::newProgress(Transfer transfer, const Url &url) const {

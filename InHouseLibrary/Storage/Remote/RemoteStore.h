@@ -15,16 +15,31 @@ protected:
     std::optional<Place> placeAt(const Url &url, Error *error, const Progress &progress);
     /// Whether something may be made or put there. Fails with FileWriteFileExists where something stands.
     bool isFree(const Url &url, Error *error, const Progress &progress);
-    /// The item's attributes as its folder lists them, for servers whose refusal doesn't say whether it is
-    /// missing. Looks upwards until a folder answers.
+    // For servers whose refusal doesn't say whether an item is missing.
+
+    /// The item's attributes as its folder lists them. Looks upwards until a folder answers.
     QVariantMap attributesInFolder(const Url &url, Error *error, const Progress &progress);
+    /// That it's missing, or the refusal itself.
+    Error reasonOfRefusedAccess(const Url &url, const Error &refusal, const Progress &progress);
+    /// The folder's items, without going into why that fails.
+    virtual std::optional<QStringList> listFolder(
+        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+        return doContentsOfDirectory(url, error, contentsAttributes, progress);
+    }
     /// For a creation that the server has refused without a clear word: whether something stands there, or
     /// the folder is missing that it should come to lie in. Else, the refusal itself.
-    Error reasonOfRefusal(const Url &url, const Error &refusal, const Progress &progress);
+    Error reasonOfRefusedCreation(const Url &url, const Error &refusal, const Progress &progress);
     /// A name with a "/" would be taken for a place in another folder.
     static bool hasUsableName(const Url &url, Error *error);
+    /// For a new file that the server doesn't take: that the folder is missing, or the refusal itself.
+    Error reasonOfRefusedFile(const Url &url, const Error &refusal, const Progress &progress);
     /// Names that a server lists but that can't be an item's, or would lead elsewhere.
     static bool isItemName(const QString &name);
+
+    /// Has a file written to a new one of this device, and puts that in the place of the item's copy in the
+    /// web cache.
+    MappedFile fetch(const Url &url, QString *cacheAbsolutePath, Error *error,
+        const std::function<bool(const QString &file)> &write) const;
 
     /// Named after the file that it moves.
     Progress newProgress(Transfer transfer, const Url &url) const override;

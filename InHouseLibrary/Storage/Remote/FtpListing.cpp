@@ -1,0 +1,167 @@
+#include "InHouseLibrary/Storage/Remote/FtpListing.h"
+
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "Platform/Formats/TextEncoding.h"
+#include "Platform/Kernel/Url.h"
+
+#include <QRegularExpression>
+
+namespace {
+void setDate(QVariantMap *attributes, const QDateTime &date) {
+    if (!date.isValid())
+        return;
+    // No server tells when a file was made.
+    for (const QString &key : {FileAttribute::modificationDate, FileAttribute::creationDate})
+        attributes->insert(key, QVariant::fromValue(Date::fromDateTime(date)));
+}
+
+/// "Jan 31 12:34", "Jan 31 2020" or "2020-01-31 12:34".
+QDateTime dateOfUnixLine(const QString &text, const QDateTime &now) {
+    const QLocale english = QLocale::c();
+    const QStringList words = text.simplified().split(u' ');
+    const auto read = [&](const QString &value, const QString &pattern) {
+        QDateTime date = english.toDateTime(value, pattern);
+        date.setTimeSpec(Qt::UTC);
+        return date;
+    };
+    if (words.size() == 2)
+        return read(words.join(u' '), QStringLiteral("yyyy-MM-dd HH:mm"));
+    const QString day = words.value(0) + u' ' + words.value(1) + u' ';
+    if (!words.value(2).contains(u':'))
+        return read(day + words.value(2), QStringLiteral("MMM d yyyy"));
+    // The server's clock may be ahead by its time zone. 29 February may be some years ago.
+    for (int year = now.date().year() + 1; year > now.date().year() - 8; --year) {
+        const QDateTime date =
+            read(day + QString::number(year) + u' ' + words.value(2), QStringLiteral("MMM d yyyy HH:mm"));
+        if (date.isValid() && date <= now.addDays(1))
+            return date;
+    }
+    return {};
+}
+
+std::optional<FtpItem> itemOfUnixLine(const QString &line, const QDateTime &now) {
+    // The owner may be missing, and consist of several words. A device has two numbers for a size.
+    static const QRegularExpression pattern(QStringLiteral(
+        "\\A([-a-zA-Z])[-rwxsStTlL]{9}[+.@]?\\s+\\d+\\s+(?:\\S.*?\\s+)?(?:\\d+,\\s*)?(\\d+)\\s+"
+        "([A-Z][a-z]{2}\\s+\\d{1,2}\\s+(?:\\d{4}|\\d{1,2}:\\d{2})|\\d{4}-\\d{2}-\\d{2}\\s+\\d{2}:\\d{2}) "
+        "(.+)\\z"));
+    const auto match = pattern.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    const QChar type = match.captured(1).front();
+    FtpItem item;
+    item.isLink = type == u'l';
+    QString name = match.captured(4);
+    if (item.isLink && name.contains(u" -> "))
+        name.truncate(name.indexOf(u" -> "));
+    item.name = name.toLatin1();
+    item.attributes = {{FileAttribute::size, match.captured(2).toLongLong()},
+        {FileAttribute::type, type == u'd'  ? FileAttribute::typeDirectory
+                              : item.isLink ? FileAttribute::typeSymbolicLink
+                                            : FileAttribute::typeRegular}};
+    setDate(&item.attributes, dateOfUnixLine(match.captured(3), now));
+    return item;
+}
+
+std::optional<FtpItem> itemOfWindowsLine(const QString &line) {
+    static const QRegularExpression pattern(
+        QStringLiteral("\\A(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}):(\\d{2})(AM|PM)?\\s+(?:(<[A-Z]+>)"
+                       "\\s+|([\\d,.]+) )(.+)\\z"));
+    const auto match = pattern.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    const auto number = [&](int index) { return match.captured(index).toInt(); };
+    const int year = number(3) >= 100 ? number(3) : number(3) + (number(3) < 70 ? 2000 : 1900);
+    const int hour =
+        match.captured(6).isEmpty() ? number(4) : number(4) % 12 + (match.captured(6) == u"PM" ? 12 : 0);
+    const QString kind = match.captured(7);
+    FtpItem item;
+    item.isLink = kind == u"<SYMLINK>" || kind == u"<SYMLINKD>" || kind == u"<JUNCTION>";
+    item.name = match.captured(9).toLatin1();
+    item.attributes.insert(FileAttribute::type, item.isLink      ? FileAttribute::typeSymbolicLink
+                                                : kind.isEmpty() ? FileAttribute::typeRegular
+                                                                 : FileAttribute::typeDirectory);
+    if (kind.isEmpty())
+        item.attributes.insert(FileAttribute::size, match.captured(8).remove(u',').remove(u'.').toLongLong());
+    setDate(&item.attributes, QDateTime(QDate(year, number(1), number(2)), QTime(hour, number(5)), Qt::UTC));
+    return item;
+}
+
+QByteArrayList linesOf(const QByteArray &listing) {
+    QByteArrayList lines = listing.split('\n');
+    for (QByteArray &line : lines)
+        if (line.endsWith('\r'))
+            line.chop(1);
+    lines.removeAll(QByteArray());
+    return lines;
+}
+} // namespace
+
+FtpItem FtpListing::itemOfFacts(const QByteArray &facts) {
+    FtpItem item;
+    for (const QByteArray &fact : facts.split(';')) {
+        const QByteArray name = fact.left(std::max<qsizetype>(0, fact.indexOf('='))).trimmed().toLower();
+        const QByteArray value = fact.mid(fact.indexOf('=') + 1);
+        if (name == "type") {
+            const QByteArray type = value.toLower();
+            item.isLink = type.startsWith("os.unix=slink") || type.startsWith("os.unix=symlink");
+            item.attributes.insert(FileAttribute::type, item.isLink ? FileAttribute::typeSymbolicLink
+                                                        : type == "dir" || type == "cdir" || type == "pdir"
+                                                            ? FileAttribute::typeDirectory
+                                                            : FileAttribute::typeRegular);
+        } else if (name == "size") {
+            item.attributes.insert(FileAttribute::size, value.toLongLong());
+        } else if (name == "modify") {
+            QDateTime date =
+                QDateTime::fromString(QString::fromLatin1(value.left(14)), QStringLiteral("yyyyMMddHHmmss"));
+            date.setTimeSpec(Qt::UTC);
+            setDate(&item.attributes, date);
+        }
+    }
+    return item;
+}
+
+std::optional<QList<FtpItem>> FtpListing::readFacts(const QByteArray &listing) {
+    QList<FtpItem> items;
+    for (const QByteArray &line : linesOf(listing)) {
+        const qsizetype blank = line.indexOf(' ');
+        if (blank < 0)
+            return std::nullopt;
+        FtpItem item = itemOfFacts(line.left(blank));
+        item.name = line.mid(blank + 1);
+        items.append(item);
+    }
+    return items;
+}
+
+std::optional<QList<FtpItem>> FtpListing::readLines(const QByteArray &listing, const QDateTime &now) {
+    QList<FtpItem> items;
+    for (const QByteArray &line : linesOf(listing)) {
+        // One character stands for each byte.
+        const QString text = QString::fromLatin1(line);
+        auto item = itemOfUnixLine(text, now);
+        if (!item)
+            item = itemOfWindowsLine(text);
+        if (item)
+            items.append(*item);
+        else if (!line.startsWith("total "))
+            return std::nullopt;
+    }
+    return items;
+}
+
+void FtpListing::setName(QVariantMap *attributes, const QByteArray &name, quint32 encoding) {
+    if (const QString text = TextEncoding::decode(name, encoding); !text.isNull()) {
+        attributes->insert(KTNSFileName, text);
+        return;
+    }
+    attributes->insert(KTNSFileName, percentDecodedPath(QString::fromLatin1(name.toPercentEncoding())));
+    for (const quint32 other :
+        {TextEncoding::Utf8, TextEncoding::IsoLatin1, TextEncoding::JapaneseEuc, TextEncoding::IsoLatin2}) {
+        const QString text = TextEncoding::decode(name, other);
+        if (text.isNull())
+            continue;
+        attributes->insert(KTNSFileDisplayName, text);
+        return;
+    }
+}

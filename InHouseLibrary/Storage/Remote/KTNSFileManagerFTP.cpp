@@ -1,0 +1,349 @@
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/Remote/OperationStep.h"
+#include "Platform/Formats/TextEncoding.h"
+#include "Platform/Kernel/Format.h"
+
+#include <QSet>
+
+namespace {
+/// Servers that know neither MLST nor MLSD.
+struct PlainServers {
+    std::mutex mutex;
+    QSet<QString> addresses;
+
+    bool contains(const Url &url) {
+        const std::lock_guard lock(mutex);
+        return addresses.contains(keyOf(url));
+    }
+    void add(const Url &url) {
+        const std::lock_guard lock(mutex);
+        addresses.insert(keyOf(url));
+    }
+    static QString keyOf(const Url &url) { return format("%@:%d", url.host(), url.port()); }
+};
+
+PlainServers &plainServers() {
+    static PlainServers servers;
+    return servers;
+}
+
+bool isUnknownCommand(const Error &error) {
+    return error.domain() == FtpErrorDomain &&
+           (error.code() == 500 || error.code() == 502 || error.code() == 504);
+}
+
+QVariantMap attributesOfFolder(const QString &name) {
+    return {{FileAttribute::type, FileAttribute::typeDirectory}, {KTNSFileName, name}};
+}
+
+/// For commands: without the first "/", from the folder on that the login leads to.
+QByteArray pathOf(const Url &wireUrl) {
+    const QByteArray path = QByteArray::fromPercentEncoding(wireUrl.encodedPath().toUtf8()).mid(1);
+    return path.endsWith('/') ? path.chopped(1) : path;
+}
+
+Url withoutSlash(const Url &url) {
+    return url.hasFolderPath() ? KT_URLByReplacingLastPathComponent(url, url.lastPathComponent()) : url;
+}
+} // namespace
+
+FtpOptions FtpOptions::fromOptions(const QVariantMap &options) {
+    return {PathOptions::fromOptions(options), options.value(QStringLiteral("FTPPassiveMode")).toLongLong()};
+}
+
+QString FtpOptions::key() const {
+    return format("%ld-%@", passiveMode, PathOptions::key());
+}
+
+std::shared_ptr<KTNSFileManagerFTP> KTNSFileManagerFTP::defaultManagerWithOptions(
+    const QVariantMap &options) {
+    static SharedManagers<KTNSFileManagerFTP> managers;
+    const FtpOptions ownOptions = FtpOptions::fromOptions(options);
+    return managers.get(ownOptions.key(), [&] { return make<KTNSFileManagerFTP>(ownOptions); });
+}
+
+// Requests
+
+Url KTNSFileManagerFTP::wireUrl(const Url &url, Error *error) const {
+    const Url item =
+        hasSlashInName(url) ? Url() : PathOptions{m_options.fileNameEncoding, 0}.convert(url, error);
+    if (!item)
+        fail(error, Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
+    return item;
+}
+
+Url KTNSFileManagerFTP::newUrl(const Url &url, Error *error) const {
+    return PathOptions{TextEncoding::Utf8, m_options.unicodeNormalization}.convert(url, error);
+}
+
+FtpAnswer KTNSFileManagerFTP::run(FtpRequest request, const Progress &progress) const {
+    request.isActive = m_options.passiveMode == -1;
+    const auto transfer = FtpTransfer::create(request);
+    progress->setCancelable(true);
+    progress->setDisplaysNetworkActivity(true);
+    const CancelHook cancelling(progress, [transfer] { transfer->cancel(); });
+    return transfer->run([&](qint64 done, qint64 total) {
+        if (request.kind == FtpRequest::Kind::Commands || total <= 0)
+            return;
+        progress->setMaxProgress(static_cast<float>(total));
+        progress->setCurrentProgress(static_cast<float>(done));
+    });
+}
+
+Error KTNSFileManagerFTP::runCommands(
+    const Url &url, const QByteArrayList &commands, const Progress &progress) const {
+    return run({.url = url, .commands = commands}, progress).error;
+}
+
+// Listing
+
+std::optional<QList<FtpItem>> KTNSFileManagerFTP::itemsIn(
+    const Url &url, const QByteArray &command, Error *error, const Progress &progress) {
+    const Url folder = wireUrl(url.hasFolderPath() ? url : url.appendingPathComponent({}), error);
+    if (!folder)
+        return std::nullopt;
+    const FtpAnswer answer =
+        run({.url = folder, .kind = FtpRequest::Kind::Listing, .listingCommand = command}, progress);
+    if (answer.error) {
+        fail(error, answer.error);
+        return std::nullopt;
+    }
+    auto items = command == "MLSD" ? FtpListing::readFacts(answer.listing)
+                                   : FtpListing::readLines(answer.listing, Date::now().toDateTime().toUTC());
+    if (!items) {
+        fail(error, Error::url(UrlError::CannotParseResponse));
+        return items;
+    }
+    for (FtpItem &item : *items)
+        FtpListing::setName(&item.attributes, item.name, m_options.fileNameEncoding);
+    items->removeIf(
+        [](const FtpItem &item) { return !isItemName(item.attributes.value(KTNSFileName).toString()); });
+    return items;
+}
+
+std::optional<QList<FtpItem>> KTNSFileManagerFTP::itemsIn(
+    const Url &url, Error *error, const Progress &progress) {
+    if (!plainServers().contains(url)) {
+        Error reason;
+        const auto items = itemsIn(url, "MLSD", &reason, progress);
+        if (!items && !isUnknownCommand(reason))
+            fail(error, reason);
+        if (items || !isUnknownCommand(reason))
+            return items;
+        plainServers().add(url);
+    }
+    const auto items = itemsIn(url, "LIST", error, progress);
+    // To some servers, what isn't there is an empty folder.
+    if (items && items->isEmpty() && url.pathComponents().size() > 1 &&
+        attributesInFolder(withoutSlash(url), error, progress).isEmpty())
+        return std::nullopt;
+    return items;
+}
+
+void KTNSFileManagerFTP::resolveLinks(const Url &folder, QList<FtpItem> *items, const Progress &progress) {
+    for (FtpItem &item : *items) {
+        if (!item.isLink)
+            continue;
+        const Url link = folder.appendingPathComponent(item.attributes.value(KTNSFileName).toString(), true);
+        Error error;
+        const bool isFolder = plainServers().contains(folder)
+                                  ? itemsIn(link, "LIST", &error, progress).has_value()
+                                  : FileAttribute::isFolder(factsOf(link, &error, progress));
+        item.attributes.insert(
+            FileAttribute::type, isFolder ? FileAttribute::typeDirectory : FileAttribute::typeRegular);
+    }
+}
+
+std::optional<QStringList> KTNSFileManagerFTP::listFolder(
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    auto items = itemsIn(url, error, progress);
+    if (!items)
+        return std::nullopt;
+    resolveLinks(url, &*items, progress);
+    QStringList names;
+    for (const FtpItem &item : *items) {
+        names.append(item.attributes.value(KTNSFileName).toString());
+        if (contentsAttributes)
+            contentsAttributes->append(item.attributes);
+    }
+    return names;
+}
+
+std::optional<QStringList> KTNSFileManagerFTP::doContentsOfDirectory(
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
+    const auto names = listFolder(url, error, contentsAttributes, progress);
+    if (!names)
+        *error = reasonOfRefusedAccess(withoutSlash(url), *error, progress);
+    return names;
+}
+
+// Attributes
+
+QVariantMap KTNSFileManagerFTP::factsOf(const Url &url, Error *error, const Progress &progress) {
+    const QByteArray command = "MLST " + pathOf(url);
+    const FtpAnswer answer = run({.url = url, .commands = {command}}, progress);
+    if (answer.error) {
+        fail(error, answer.error);
+        return {};
+    }
+    // The line between the first and the last begins with a blank.
+    const QByteArray line = answer.replyTo(command).split('\n').value(1).trimmed();
+    return FtpListing::itemOfFacts(line.left(line.indexOf(' '))).attributes;
+}
+
+QVariantMap KTNSFileManagerFTP::sizeAndDateOf(const Url &url, const Progress &progress) {
+    const QByteArray path = pathOf(url), size = "SIZE " + path, date = "MDTM " + path;
+    const FtpAnswer answer = run({.url = url, .commands = {"TYPE I", size, date}}, progress);
+    if (answer.error)
+        return {};
+    // The same facts in other words.
+    return FtpListing::itemOfFacts("type=file;size=" + answer.replyTo(size).mid(4).trimmed() +
+                                   ";modify=" + answer.replyTo(date).mid(4).trimmed())
+        .attributes;
+}
+
+QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error, const Progress &progress) {
+    const Url item = wireUrl(url, error);
+    if (!item)
+        return {};
+    const QString name = url.lastPathComponent();
+    if (url.pathComponents().size() <= 1) {
+        const Error reason = runCommands(item, {"NOOP"}, progress);
+        return reason ? (fail(error, reason), QVariantMap()) : attributesOfFolder(name);
+    }
+    QVariantMap attributes;
+    Error reason;
+    if (!plainServers().contains(url)) {
+        attributes = factsOf(item, &reason, progress);
+        if (isUnknownCommand(reason))
+            plainServers().add(url);
+    }
+    // No server tells these of a folder.
+    if (plainServers().contains(url) && !url.hasFolderPath())
+        attributes = sizeAndDateOf(item, progress);
+    if (attributes.isEmpty() && !reason.isCancelled())
+        return attributesInFolder(withoutSlash(url), error, progress);
+    if (attributes.isEmpty())
+        fail(error, reason);
+    else
+        attributes.insert(KTNSFileName, name);
+    return attributes;
+}
+
+bool KTNSFileManagerFTP::doSetAttributes(const QVariantMap &, const Url &, Error *error, const Progress &) {
+    return fail(error, Error(FtpErrorDomain, 100, localizedText(QStringLiteral("Unsupported"))));
+}
+
+// Changes
+
+Url KTNSFileManagerFTP::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Url folder = newUrl(url.hasFolderPath() ? url : url.appendingPathComponent({}), error);
+    const Url item = wireUrl(folder, error);
+    if (!item)
+        return {};
+    if (withIntermediateDirectories)
+        return KTNSFileManager::doCreateDirectory(folder, true, attributes, error, progress);
+    const Error reason = runCommands(item, {"MKD " + pathOf(item)}, progress);
+    if (!reason)
+        return folder;
+    fail(error, reasonOfRefusedCreation(folder, reason, progress));
+    return {};
+}
+
+Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Url file = newUrl(url, error);
+    const QVariantMap source = FileManager::defaultManager().attributesOfItem(contentsFromURL.path(), error);
+    if (!file || source.isEmpty())
+        return {};
+    const auto send = [&](const Url &to, Error *reason) {
+        const Url item = wireUrl(to, reason);
+        if (!item)
+            return false;
+        const FtpAnswer answer = run(
+            {.url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()}, progress);
+        return !answer.error || fail(reason, answer.error);
+    };
+    return placeFile(file, attributes.contains(KTNSFileVersion),
+        source.value(FileAttribute::size).toLongLong(), send, error, progress);
+}
+
+Url KTNSFileManagerFTP::doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
+}
+
+bool KTNSFileManagerFTP::renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) {
+    const Url source = wireUrl(from, error), target = wireUrl(to, error);
+    if (!source || !target)
+        return false;
+    const Error reason = runCommands(source, {"RNFR " + pathOf(source), "RNTO " + pathOf(target)}, progress);
+    return !reason || fail(error, reason);
+}
+
+bool KTNSFileManagerFTP::removeFile(const Url &url, Error *error, const Progress &progress) {
+    const Url item = wireUrl(url, error);
+    const Error reason = item ? runCommands(item, {"DELE " + pathOf(item)}, progress) : Error();
+    return item && (!reason || fail(error, reason));
+}
+
+bool KTNSFileManagerFTP::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
+    // Of a link to a folder, too, this removes the link.
+    if (removeFile(url, error, progress))
+        return true;
+    // Only its folder tells a link from what it leads to.
+    const Url parent = url.deletingLastPathComponent();
+    if (const auto items = itemsIn(parent, nullptr, progress)) {
+        for (const FtpItem &item : *items)
+            if (item.attributes.value(KTNSFileName) == url.lastPathComponent())
+                return FileAttribute::isFolder(item.attributes) && removeFolder(url, error, progress);
+    }
+    return fail(error, reasonOfRefusedAccess(withoutSlash(url), *error, progress));
+}
+
+bool KTNSFileManagerFTP::removeItems(
+    const Url &folder, const QList<FtpItem> &items, Error *error, const Progress &progress) {
+    for (const FtpItem &item : items) {
+        const bool isFolder = FileAttribute::isFolder(item.attributes);
+        const Url url =
+            folder.appendingPathComponent(item.attributes.value(KTNSFileName).toString(), isFolder);
+        if (!(isFolder ? removeFolder(url, error, progress) : removeFile(url, error, progress)))
+            return false;
+    }
+    return true;
+}
+
+bool KTNSFileManagerFTP::removeFolder(const Url &url, Error *error, const Progress &progress) {
+    const Url item = wireUrl(url, error);
+    if (!item)
+        return false;
+    const auto remove = [&] { return runCommands(item, {"RMD " + pathOf(item)}, progress); };
+    auto items = itemsIn(url, error, progress);
+    if (!items || !removeItems(url, *items, error, progress))
+        return false;
+    Error reason = remove();
+    // Some servers hide files whose names begin with a dot, and links that lead nowhere.
+    if (reason && !reason.isCancelled()) {
+        items = itemsIn(url, "LIST -a", nullptr, progress);
+        if (items && !items->isEmpty() && removeItems(url, *items, error, progress))
+            reason = remove();
+    }
+    return !reason || fail(error, reason);
+}
+
+// Contents
+
+MappedFile KTNSFileManagerFTP::doContents(
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    return fetch(url, cacheAbsolutePath, error, [&](const QString &file) {
+        const Url item = wireUrl(url, error);
+        if (!item)
+            return false;
+        const FtpAnswer answer =
+            run({.url = item, .kind = FtpRequest::Kind::Download, .localFile = file}, progress);
+        return !answer.error || fail(error, reasonOfRefusedAccess(url, answer.error, progress));
+    });
+}

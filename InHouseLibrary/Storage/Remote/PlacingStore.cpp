@@ -1,0 +1,108 @@
+#include "InHouseLibrary/Storage/Remote/PlacingStore.h"
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/Paths.h"
+
+#include <QUuid>
+
+namespace {
+QString newName() {
+    return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+}
+
+/// For a new file that isn't whole yet: the memo list never takes it for a memo.
+Url hiddenPlaceBeside(const Url &url) {
+    return url.deletingLastPathComponent().appendingPathComponent(
+        u'.' + newName() + QStringLiteral(".archive"));
+}
+
+/// For a file that must be found again if the connection breaks just then.
+Url visiblePlaceBeside(const Url &url) {
+    const QString name = url.lastPathComponent();
+    return url.deletingLastPathComponent().appendingPathComponent(
+        fittingFileName(Paths::deletingPathExtension(name), u'-' + newName(), Paths::pathExtension(name)));
+}
+
+/// For tidying up, which the operation's end doesn't cancel.
+KTNSFileManager::Progress ownProgress() {
+    return std::make_shared<KTNSProgress>();
+}
+} // namespace
+
+bool PlacingStore::sendWhole(
+    const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress) {
+    Error reason;
+    if (send(url, &reason)) {
+        const QVariantMap attributes = doAttributesOfItem(url, &reason, progress);
+        if (!attributes.isEmpty() && attributes.value(FileAttribute::size).toLongLong() == size)
+            return true;
+        if (!attributes.isEmpty())
+            reason = Error::url(UrlError::NetworkConnectionLost);
+    }
+    removeFile(url, nullptr, ownProgress());
+    return fail(error, reasonOfRefusedFile(url, reason, progress));
+}
+
+bool PlacingStore::replaceByRenaming(
+    const Url &url, const Url &with, Error *error, const Progress &progress) {
+    // Many servers rename onto no other file.
+    const Url old = visiblePlaceBeside(url);
+    if (!renameItem(url, old, error, progress))
+        return false;
+    if (renameItem(with, url, error, ownProgress())) {
+        removeFile(old, nullptr, ownProgress());
+        return true;
+    }
+    renameItem(old, url, nullptr, ownProgress());
+    return false;
+}
+
+Url PlacingStore::placeFile(
+    const Url &url, bool replaces, qint64 size, const Sender &send, Error *error, const Progress &progress) {
+    const Claim claim(url, progress);
+    const auto place = placeAt(url, error, progress);
+    if (!place)
+        return {};
+    if (*place == Place::Folder || (*place == Place::File && !replaces)) {
+        fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
+        return {};
+    }
+    const Url beside = hiddenPlaceBeside(url);
+    if (!sendWhole(beside, size, send, error, progress))
+        return {};
+    Error reason;
+    if (renameItem(beside, url, &reason, progress))
+        return url;
+    if (!reason.isCancelled() && *place == Place::File && replaceByRenaming(url, beside, &reason, progress))
+        return url;
+    removeFile(beside, nullptr, ownProgress());
+    // Some servers let nobody rename.
+    if (!reason.isCancelled() && *place == Place::Free && sendWhole(url, size, send, &reason, progress))
+        return url;
+    fail(error, reason);
+    return {};
+}
+
+Url PlacingStore::doCreateFileWithContents(const Url &url, const MappedFile &contents,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    FileManager &files = FileManager::defaultManager();
+    const QString file = files.createTemporaryFile(tempPathForURL(url), error);
+    Url created;
+    if (!file.isNull() && files.writeFile(contents.view(), file, error))
+        created = doCreateFileFromURL(url, Url::fromFilePath(file, false), attributes, error, progress);
+    files.removeItem(file);
+    return created;
+}
+
+Url PlacingStore::doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    const Claim claim(toURL, progress);
+    if (!hasUsableName(toURL, error) || !isFree(toURL, error, progress))
+        return {};
+    Error reason;
+    if (renameItem(url, toURL, &reason, progress))
+        return toURL;
+    const Error missing = reasonOfRefusedAccess(url, reason, progress);
+    fail(error, missing.isNoSuchFile() ? missing : reasonOfRefusedCreation(toURL, reason, progress));
+    return {};
+}

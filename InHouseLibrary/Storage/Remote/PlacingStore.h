@@ -1,0 +1,24 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/Remote/RemoteStore.h"
+
+/// A store whose server writes files right into their places, and so may leave half of one there.
+class PlacingStore : public RemoteStore {
+protected:
+    using Sender = std::function<bool(const Url &to, Error *error)>;
+    /// Has a file sent to a name of its own, looks whether all of it is there, and renames it. A file that it
+    /// replaces is whole at every moment, under its own name or, while the new one takes that, beside it.
+    Url placeFile(const Url &url, bool replaces, qint64 size, const Sender &send, Error *error,
+        const Progress &progress);
+    /// By way of a file of this device.
+    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override;
+    Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
+
+    virtual bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) = 0;
+    virtual bool removeFile(const Url &url, Error *error, const Progress &progress) = 0;
+
+private:
+    bool sendWhole(const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress);
+    bool replaceByRenaming(const Url &url, const Url &with, Error *error, const Progress &progress);
+};

@@ -1,0 +1,351 @@
+#include "Platform/Network/FtpTransfer.h"
+
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileWrites.h"
+#include "Platform/Network/TransferEnd.h"
+#include "Platform/Network/TransferThread.h"
+
+#include <array>
+#include <cerrno>
+#include <cmath>
+#include <condition_variable>
+#include <optional>
+
+namespace {
+struct Authorities {
+    std::mutex mutex;
+    QByteArray file;
+};
+
+Authorities &authorities() {
+    static Authorities authorities;
+    return authorities;
+}
+
+/// Keeps one login's connection for its next request, along with the TLS session that many servers want to
+/// see again on each connection for data. Only for the transfer thread.
+class Lane {
+public:
+    explicit Lane(const QByteArray &login)
+        : m_login(login) {
+        curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_CONNECT);
+        curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+    }
+    ~Lane() { curl_share_cleanup(share); }
+    Lane(const Lane &) = delete;
+    Lane &operator=(const Lane &) = delete;
+
+    static std::unique_ptr<Lane> take(const QByteArray &login, bool forData) {
+        const auto found = std::ranges::find(idle(), login, &Lane::m_login);
+        if (found == idle().end())
+            return std::make_unique<Lane>(login);
+        auto taken = std::move(*found);
+        idle().erase(found);
+        return forData && taken->isSpent ? take(login, forData) : std::move(taken);
+    }
+    static void giveBack(std::unique_ptr<Lane> lane) {
+        if (lane)
+            idle().push_back(std::move(lane));
+        if (idle().size() > mostIdle)
+            idle().erase(idle().begin());
+    }
+
+    CURLSH *const share = curl_share_init();
+    /// Good for commands only: over TLS 1.3, ProFTPD refuses the next connection for data after an upload, or
+    /// leaves it empty.
+    bool isSpent = false;
+
+private:
+    static constexpr size_t mostIdle = 8;
+    static std::vector<std::unique_ptr<Lane>> &idle() {
+        // Never destroyed: the thread may end later than others begin to tidy up.
+        static auto &idle = *new std::vector<std::unique_ptr<Lane>>;
+        return idle;
+    }
+
+    const QByteArray m_login;
+};
+
+/// A line break in it would begin a command of its own.
+bool isOneLine(const QByteArray &text) {
+    return !text.contains('\r') && !text.contains('\n') && !text.contains('\0');
+}
+
+class CurlFtpTransfer final : public FtpTransfer, public std::enable_shared_from_this<CurlFtpTransfer> {
+public:
+    explicit CurlFtpTransfer(const FtpRequest &request)
+        : m_request(request) {}
+
+    FtpAnswer run(const ProgressHandler &handler) override {
+        TransferThread::shared().post([self = shared_from_this()] { self->open(); });
+        std::unique_lock lock(m_mutex);
+        while (!m_result) {
+            m_changed.wait(lock, [&] { return m_result || m_hasMoved; });
+            const qint64 done = m_done, total = m_total;
+            if (!std::exchange(m_hasMoved, false) || !handler)
+                continue;
+            lock.unlock();
+            handler(done, total);
+            lock.lock();
+        }
+        return *m_result;
+    }
+
+    void cancel() override {
+        TransferThread::shared().post([self = shared_from_this()] {
+            if (self->m_handle)
+                TransferThread::shared().remove(self->m_handle);
+            self->end(Error::url(UrlError::Cancelled));
+        });
+    }
+
+private:
+    // All below runs on the transfer thread.
+
+    template <typename Value>
+    void set(CURLoption option, Value value) {
+        curl_easy_setopt(m_handle, option, value);
+    }
+
+    void open() {
+        if (m_hasEnded)
+            return;
+        const Url &url = m_request.url;
+        const QByteArray path = QByteArray::fromPercentEncoding(url.encodedPath().toUtf8());
+        const QByteArray user = url.user().toUtf8(), password = url.password().toUtf8();
+        QByteArrayList sent = m_request.commands;
+        if (!std::ranges::all_of(sent << path << user << password, isOneLine))
+            return end(Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
+        using Kind = FtpRequest::Kind;
+        if (m_request.kind == Kind::Download || m_request.kind == Kind::Upload) {
+            const bool isUpload = m_request.kind == Kind::Upload;
+            Error error;
+            if (!m_file.open(m_request.localFile,
+                    isUpload ? DiskFile::Mode::Reading : DiskFile::Mode::Writing, &error))
+                return end(error);
+            const std::lock_guard lock(m_mutex);
+            m_total = isUpload ? static_cast<qint64>(m_file.size()) : 0;
+        }
+
+        m_handle = curl_easy_init();
+        m_isSecure = url.scheme().compare(u"ftps", Qt::CaseInsensitive) == 0;
+        const QByteArray address = (m_isSecure ? "ftps://" : "ftp://") + url.encodedHost().toUtf8() +
+                                   (url.port() < 0 ? QByteArray() : ':' + QByteArray::number(url.port())) +
+                                   '/';
+        // Encoded throughout: libcurl finds a meaning in some characters.
+        QByteArray ownPath = m_request.kind == Kind::Commands ? QByteArray() : path.mid(1);
+        // It would be an option of the command.
+        if (m_request.kind == Kind::Listing && ownPath.startsWith('-'))
+            ownPath.prepend("./");
+        m_lane = Lane::take(
+            QByteArrayList{address, user, password}.join('\n'), m_request.kind != FtpRequest::Kind::Commands);
+        set(CURLOPT_SHARE, m_lane->share);
+        set(CURLOPT_URL, (address + ownPath.toPercentEncoding("/")).constData());
+        set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
+        set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L);
+        // Connections are shared: none may be in a folder where the next request doesn't expect it.
+        set(CURLOPT_FTP_FILEMETHOD, static_cast<long>(CURLFTPMETHOD_NOCWD));
+        if (!user.isEmpty()) {
+            set(CURLOPT_USERNAME, user.constData());
+            set(CURLOPT_PASSWORD, password.constData());
+        }
+        if (m_request.isActive && !m_isSecure)
+            set(CURLOPT_FTPPORT, "-");
+        {
+            const std::lock_guard lock(authorities().mutex);
+            if (!authorities().file.isEmpty())
+                set(CURLOPT_CAINFO, authorities().file.constData());
+        }
+        // After a refusal that it isn't told to bear, libcurl hangs up.
+        for (const QByteArray &command : m_request.commands)
+            m_commandList = curl_slist_append(m_commandList, ('*' + command).constData());
+        set(CURLOPT_QUOTE, m_commandList);
+        setKind();
+
+        const long timeout = static_cast<long>(std::ceil(m_request.timeoutSeconds));
+        set(CURLOPT_CONNECTTIMEOUT, timeout);
+        set(CURLOPT_SERVER_RESPONSE_TIMEOUT, timeout);
+        m_standstill.begin();
+        set(CURLOPT_NOPROGRESS, 0L);
+        set(CURLOPT_XFERINFOFUNCTION, &CurlFtpTransfer::bytesMoved);
+        set(CURLOPT_XFERINFODATA, this);
+        // The only way to learn which reply belongs to which command.
+        set(CURLOPT_VERBOSE, 1L);
+        set(CURLOPT_DEBUGFUNCTION, &CurlFtpTransfer::heard);
+        set(CURLOPT_DEBUGDATA, this);
+        TransferThread::shared().add(
+            m_handle, [self = shared_from_this()](CURLcode result) { self->finished(result); });
+    }
+
+    void setKind() {
+        switch (m_request.kind) {
+        case FtpRequest::Kind::Commands:
+            set(CURLOPT_NOBODY, 1L);
+            break;
+        case FtpRequest::Kind::Listing:
+            set(CURLOPT_CUSTOMREQUEST, m_request.listingCommand.constData());
+            [[fallthrough]];
+        case FtpRequest::Kind::Download:
+            set(CURLOPT_WRITEFUNCTION, &CurlFtpTransfer::arrived);
+            set(CURLOPT_WRITEDATA, this);
+            break;
+        case FtpRequest::Kind::Upload:
+            set(CURLOPT_UPLOAD, 1L);
+            set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(m_total));
+            set(CURLOPT_READFUNCTION, &CurlFtpTransfer::wanted);
+            set(CURLOPT_READDATA, this);
+            break;
+        }
+    }
+
+    static int heard(CURL *, curl_infotype type, char *bytes, size_t size, void *context) {
+        auto *const self = static_cast<CurlFtpTransfer *>(context);
+        auto &replies = self->m_answer.replies;
+        const QByteArray text(bytes, static_cast<qsizetype>(size));
+        if (type == CURLINFO_HEADER_OUT)
+            replies.append({text.startsWith("PASS ") ? "PASS" : text.chopped(2), {}});
+        else if (type == CURLINFO_HEADER_IN && replies.isEmpty())
+            replies.append({{}, text});
+        else if (type == CURLINFO_HEADER_IN)
+            replies.last().second += text;
+        // Until the connection for data stands, libcurl 7.88 often waits for the wrong one of the two.
+        if (text.startsWith("229 ") || text.startsWith("227 "))
+            self->hurry(true);
+        else if (text.startsWith('1'))
+            self->hurry(false);
+        return 0;
+    }
+
+    void hurry(bool begin) {
+        if (std::exchange(m_isHurrying, begin) != begin)
+            TransferThread::shared().hurry(begin);
+    }
+
+    /// Comes at least every second.
+    static int bytesMoved(
+        void *context, curl_off_t toReceive, curl_off_t received, curl_off_t, curl_off_t sent) {
+        auto *const self = static_cast<CurlFtpTransfer *>(context);
+        {
+            const std::lock_guard lock(self->m_mutex);
+            const qint64 done = received + sent;
+            self->m_hasMoved = std::exchange(self->m_done, done) != done || self->m_hasMoved;
+            if (self->m_request.kind != FtpRequest::Kind::Upload)
+                self->m_total = toReceive;
+        }
+        self->m_changed.notify_all();
+        return self->m_standstill.isLongerThan(self->m_request.timeoutSeconds, received + sent);
+    }
+
+    static size_t arrived(char *bytes, size_t one, size_t count, void *context) {
+        auto *const self = static_cast<CurlFtpTransfer *>(context);
+        const size_t size = one * count;
+        if (self->m_request.kind == FtpRequest::Kind::Listing) {
+            self->m_answer.listing.append(bytes, static_cast<qsizetype>(size));
+        } else if (!writeAll(self->m_file.descriptor(), bytes, size)) {
+            self->m_fileError = Error::fromErrno(errno, self->m_request.localFile, true);
+            return CURL_WRITEFUNC_ERROR;
+        }
+        return size;
+    }
+
+    static size_t wanted(char *bytes, size_t one, size_t count, void *context) {
+        auto *const self = static_cast<CurlFtpTransfer *>(context);
+        const size_t size = std::min(one * count, static_cast<size_t>(self->m_total - self->m_place));
+        if (size > 0 &&
+            !self->m_file.readAt(static_cast<quint64>(self->m_place), bytes, size, &self->m_fileError))
+            return CURL_READFUNC_ABORT;
+        self->m_place += static_cast<qint64>(size);
+        return size;
+    }
+
+    void finished(CURLcode result) {
+        if (m_fileError)
+            return end(m_fileError);
+        if (result == CURLE_OK) {
+            for (const QByteArray &command : m_request.commands) {
+                const QByteArray reply = m_answer.replyTo(command);
+                if (FtpAnswer::codeOf(reply) == 0)
+                    return end(Error::url(UrlError::CannotParseResponse));
+                if (const Error refusal = refusalIn(reply))
+                    return end(refusal);
+            }
+            return end({});
+        }
+        const Error error = errorOfTransfer(m_handle, result, QString::fromUtf8(m_curlMessage.data()));
+        // What the server said is worth more than what libcurl makes of it.
+        const Error refusal =
+            m_answer.replies.isEmpty() ? Error() : refusalIn(m_answer.replies.last().second);
+        end(refusal ? refusal.withUnderlying(error) : error);
+    }
+
+    static Error refusalIn(QByteArray reply) {
+        // Before the last word on a file comes that its transfer begins.
+        while (reply.startsWith('1') && reply.contains('\n'))
+            reply.remove(0, reply.indexOf('\n') + 1);
+        const int code = FtpAnswer::codeOf(reply);
+        const QString words = QString::fromUtf8(reply.mid(4).trimmed());
+        return code < 400    ? Error()
+               : code == 530 ? Error::url(UrlError::UserAuthenticationRequired, words)
+                             : Error(FtpErrorDomain, code, words);
+    }
+
+    void end(const Error &error) {
+        m_hasEnded = true;
+        hurry(false);
+        if (m_handle)
+            curl_easy_cleanup(std::exchange(m_handle, nullptr));
+        if (m_lane && m_isSecure && m_request.kind == FtpRequest::Kind::Upload)
+            m_lane->isSpent = true;
+        Lane::giveBack(std::move(m_lane));
+        curl_slist_free_all(std::exchange(m_commandList, nullptr));
+        m_file.close();
+        m_answer.error = error;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (!m_result)
+                m_result = m_answer;
+        }
+        m_changed.notify_all();
+    }
+
+    const FtpRequest m_request;
+    CURL *m_handle = nullptr;
+    std::unique_ptr<Lane> m_lane;
+    curl_slist *m_commandList = nullptr;
+    std::array<char, CURL_ERROR_SIZE> m_curlMessage{};
+    bool m_isSecure = false;
+    bool m_isHurrying = false;
+    DiskFile m_file;
+    qint64 m_place = 0;
+    Error m_fileError;
+    Standstill m_standstill;
+    FtpAnswer m_answer;
+    /// Maybe before it began.
+    bool m_hasEnded = false;
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    // Guarded by the mutex.
+    bool m_hasMoved = false;
+    qint64 m_done = 0, m_total = 0;
+    std::optional<FtpAnswer> m_result;
+};
+} // namespace
+
+QByteArray FtpAnswer::replyTo(const QByteArray &command) const {
+    for (const auto &[sent, reply] : replies)
+        if (sent == command)
+            return reply;
+    return {};
+}
+
+std::shared_ptr<FtpTransfer> FtpTransfer::create(const FtpRequest &request) {
+    return std::make_shared<CurlFtpTransfer>(request);
+}
+
+void FtpTransfer::setCertificateAuthorities(const QString &file) {
+    const std::lock_guard lock(authorities().mutex);
+    authorities().file = file.toUtf8();
+}
