@@ -268,7 +268,9 @@ void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
     logger()->debug("Received response %d", response.status);
     if (!isUnwanted(response))
         return;
-    cancel();
+    // Nobody cancelled the operation, whose next step may well succeed.
+    if (const auto task = sessionTask())
+        task->cancel();
     didComplete(Error(KTNSURLDownloadErrorDomain, 1,
         format("%@ (%ld)", localizedTextForHttpStatus(response.status), static_cast<long>(response.status))));
 }

@@ -83,6 +83,7 @@ TEST_F(KTNSURLDownloadTest, EndsAsTheServerAnswers) {
         EXPECT_EQ(transfer->error().domain(), c.domain);
         EXPECT_EQ(transfer->error().code(), c.code);
         EXPECT_EQ(transfer->progress()->error(), transfer->error());
+        EXPECT_FALSE(transfer->progress()->isCanceled());
         if (!c.text.isEmpty())
             EXPECT_EQ(transfer->error().localizedDescription(), c.text);
     }
