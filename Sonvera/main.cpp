@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LifecycleMonitor.h"
+#include "Platform/Linux/SilentBus.h"
 #include "Platform/Linux/SingleInstance.h"
 #include "Platform/Linux/X11Desktop.h"
 #include "Platform/Settings/Bundle.h"
@@ -66,6 +67,7 @@ int main(int argc, char **argv) {
     // A file that may not grow any more fails to be written; that alone doesn't end the program.
     std::signal(SIGXFSZ, SIG_IGN);
     const QtMessageHandler usualHandler = qInstallMessageHandler(sayThatNoDisplayAnswers);
+    avoidSilentBuses();
     const QByteArray startup = X11Desktop::startupIdentifier();
     QApplication application(argc, argv);
     qInstallMessageHandler(usualHandler);
