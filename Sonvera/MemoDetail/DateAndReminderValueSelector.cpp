@@ -62,8 +62,12 @@ void DateAndReminderValueSelector::showDate() {
 
 void DateAndReminderValueSelector::didSelectRow(TableView *table, const IndexPath &path) {
     KTUIValueSelectorController::didSelectRow(table, path);
-    if (path == DateRow)
+    if (path == DateRow) {
+        // What is shown counts, touched or not.
+        if (isDatePickerVisible() && !m_date)
+            datePickerDidChangeValue(datePicker(), path);
         return;
+    }
     dismissDatePicker();
     const double delay = selectedValue().toDouble();
     m_date = delay > 0 ? std::optional(Date::now().addingSeconds(delay)) : std::nullopt;
