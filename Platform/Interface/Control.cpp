@@ -69,6 +69,11 @@ bool Control::isHovered() const {
     return isEnabled() && underMouse();
 }
 
+void Control::setShowsFocus(bool shows) {
+    if (std::exchange(m_showsFocus, shows) != shows && hasFocus())
+        stateChanged();
+}
+
 void Control::cancelTracking() {
     if (!std::exchange(m_isTracking, false))
         return;
@@ -78,14 +83,14 @@ void Control::cancelTracking() {
     if (!self)
         return;
     setHighlighted(false);
-    tellContainer();
+    tellContainer(&ControlContainer::controlWasReleased);
     sendEvents(TouchCancel);
 }
 
-void Control::tellContainer() const {
+void Control::tellContainer(void (ControlContainer::*call)()) const {
     for (QWidget *around = parentWidget(); around; around = around->parentWidget()) {
         if (auto *container = dynamic_cast<ControlContainer *>(around)) {
-            container->controlWasReleased();
+            (container->*call)();
             return;
         }
     }
@@ -148,6 +153,8 @@ bool Control::event(QEvent *event) {
         update();
     if (event->type() == QEvent::UngrabMouse)
         cancelTracking();
+    if (event->type() == QEvent::KeyPress)
+        setShowsFocus(true);
     return QWidget::event(event);
 }
 
@@ -169,6 +176,7 @@ void Control::mousePressEvent(QMouseEvent *event) {
     m_isTracking = m_isTouchInside = true;
     trackedControl() = this;
     setHighlighted(true);
+    tellContainer(&ControlContainer::controlWasPressed);
     sendEvents(TouchDown);
     if (self && m_isTracking)
         trackingBegan(touch);
@@ -216,7 +224,7 @@ void Control::mouseReleaseEvent(QMouseEvent *event) {
     if (!self)
         return;
     setHighlighted(false);
-    tellContainer();
+    tellContainer(&ControlContainer::controlWasReleased);
     sendEvents(m_isTouchInside ? TouchUpInside : TouchUpOutside);
 }
 

@@ -15,10 +15,11 @@ struct Touch {
     bool isFinger = false;
 };
 
-/// What hears that a control inside it was let go.
+/// What hears that a control inside it is pressed, and let go.
 class ControlContainer {
 public:
     virtual ~ControlContainer() = default;
+    virtual void controlWasPressed() {}
     virtual void controlWasReleased() = 0;
 };
 
@@ -64,6 +65,8 @@ public:
     bool isSelected() const { return m_isSelected; }
     void setSelected(bool isSelected);
     bool isHovered() const;
+    /// Whether it shows that it has the keyboard. A press with the mouse ends that, the next key brings it back.
+    void setShowsFocus(bool shows);
 
     bool isTracking() const { return m_isTracking; }
     bool isTouchInside() const { return m_isTouchInside; }
@@ -122,7 +125,7 @@ protected:
 
 private:
     Touch touchOf(const QMouseEvent *event);
-    void tellContainer() const;
+    void tellContainer(void (ControlContainer::*call)()) const;
 
     struct Handler {
         unsigned events;

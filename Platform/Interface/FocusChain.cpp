@@ -3,6 +3,7 @@
 #include "Platform/Interface/TableView.h"
 
 #include <QAbstractScrollArea>
+#include <QApplication>
 
 #include <algorithm>
 
@@ -52,7 +53,32 @@ private:
     const QWidget *const m_from, *const m_skipped;
     QList<QWidget *> m_found;
 };
+
+class PressWatch : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::MouseButtonPress)
+            return false;
+        QWidget *focused = QApplication::focusWidget();
+        if (auto *control = dynamic_cast<Control *>(focused))
+            control->setShowsFocus(false);
+        else if (auto *table = dynamic_cast<TableView *>(focused))
+            table->setShowsFocus(false);
+        return false;
+    }
+};
 } // namespace
+
+void hideFocusAfterPresses() {
+    static QPointer<PressWatch> watch;
+    if (watch)
+        return;
+    watch = new PressWatch(qApp);
+    qApp->installEventFilter(watch);
+}
 
 bool showsFocus(const QWidget *widget) {
     const auto *control = dynamic_cast<const Control *>(widget);

@@ -5,6 +5,8 @@ class QWidget;
 /// Whether the widget shows that it has the keyboard. Who came by keyboard sees where it is in the next
 /// screen, too.
 bool showsFocus(const QWidget *widget);
+/// From now on, a press with the mouse hides where the keyboard is, until a key is pressed there.
+void hideFocusAfterPresses();
 
 /// Gives the keyboard to what one reads after `from`, or before it, inside `scope`. Of a list that `from`
 /// isn't in, only the list itself takes it, never a row; nothing inside `skipped` does. Answers whether

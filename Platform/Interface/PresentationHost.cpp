@@ -9,7 +9,6 @@
 #include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
 #include <QMouseEvent>
-#include <QPainterPath>
 
 #include <array>
 #include <cmath>
@@ -106,7 +105,8 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     , m_presentation(presentation->sharedFrom(presentation))
     , m_style(presentation->shownStyle())
     , m_panel(new QWidget(this))
-    , m_corners(new Corners(this)) {
+    , m_corners(new Corners(this))
+    , m_below(presentation->m_window->topHost()) {
     setFocusPolicy(Qt::ClickFocus);
     auto shown = presentation->m_controller;
     if (const auto navigation = std::dynamic_pointer_cast<NavigationController>(shown))
@@ -192,6 +192,20 @@ void PresentationHost::fade() {
     effect->setOpacity(m_progress);
 }
 
+void PresentationHost::setCoverage(double coverage) {
+    const double before = std::exchange(m_coverage, coverage);
+    if (coverage == before)
+        return;
+    // What is opaque in the panel would keep the ground from being painted beneath it.
+    if (coverage == 0 || coverage == 1)
+        m_picture = {};
+    else if (before == 0 || before == 1)
+        m_picture = m_panel->grab();
+    m_panel->setVisible(coverage == 0);
+    m_corners->setVisible(coverage == 0 && !m_isFilled);
+    update();
+}
+
 void PresentationHost::place() {
     const bool isMoving = m_progress < 1;
     QRect panel = m_rect;
@@ -205,18 +219,38 @@ void PresentationHost::place() {
     if (const auto presentation = m_presentation.lock())
         presentation->m_controller->view()->setGeometry(m_panel->rect());
     fade();
-    m_corners->setVisible(!m_isFilled);
+    m_corners->setVisible(!m_isFilled && m_coverage == 0);
     m_corners->setGeometry(panel);
     m_corners->raise();
+    if (auto *below = hostBelow(); below && below->isSheet())
+        below->setCoverage(isSheet() ? m_progress : 0);
     if (isMoving || isVisible())
         update();
+}
+
+PresentationHost *PresentationHost::hostBelow() const {
+    PresentationHost *below = m_below;
+    while (below && below->isHidden())
+        below = below->m_below;
+    return below;
+}
+
+QPainterPath PresentationHost::darkened() const {
+    QPainterPath path;
+    const auto *below = hostBelow();
+    if (!below || below->m_isFilled || below->m_style == Presentation::Style::Popover)
+        path.addRect(rect());
+    else if (!(isSheet() && below->isSheet()))
+        path.addRoundedRect(below->m_panel->geometry(), Theme::SheetRadius, Theme::SheetRadius);
+    return path;
 }
 
 void PresentationHost::paintGround(QPainter &painter) const {
     if (m_style != Presentation::Style::Popover || m_isFilled) {
         QColor overlay = Theme::color(Theme::Color::DisablingOverlay);
         overlay.setAlphaF(overlay.alphaF() * float(m_progress));
-        painter.fillRect(rect(), overlay);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.fillPath(darkened(), overlay);
         return;
     }
     const QRectF panel = m_panel->geometry();
@@ -229,6 +263,13 @@ void PresentationHost::paintGround(QPainter &painter) const {
 void PresentationHost::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     paintGround(painter);
+    if (!m_picture.isNull()) {
+        QPainterPath shape;
+        shape.addRoundedRect(m_panel->geometry(), Theme::SheetRadius, Theme::SheetRadius);
+        painter.setClipPath(shape);
+        painter.setOpacity(1 - m_coverage);
+        painter.drawPixmap(m_panel->pos(), m_picture);
+    }
     if (m_style != Presentation::Style::Popover || m_isFilled)
         return;
     // The tip, with the panel's border around it.

@@ -2,6 +2,8 @@
 
 #include "Platform/Interface/Presentation.h"
 
+#include <QPainterPath>
+
 /// Covers the window and holds the presented screen. Private to Presentation.
 class PresentationHost : public QWidget {
 public:
@@ -31,6 +33,12 @@ private:
     /// What is too small to travel fades in and out.
     bool isFading() const;
     void fade();
+    /// Another sheet takes this one's place, by a part of the way.
+    void setCoverage(double coverage);
+    bool isSheet() const { return m_style == Presentation::Style::Sheet && !m_isFilled; }
+    PresentationHost *hostBelow() const;
+    /// What isn't dark yet.
+    QPainterPath darkened() const;
     void focusChanged(QWidget *before, QWidget *now);
     void paintGround(QPainter &painter) const;
 
@@ -39,7 +47,11 @@ private:
     QWidget *m_panel, *m_corners;
     QRect m_rect;
     QPoint m_tip;
+    QPointer<PresentationHost> m_below;
     double m_progress = 1;
+    double m_coverage = 0;
+    /// Of the panel, while it fades beneath another sheet.
+    QPixmap m_picture;
     // How far a finger has pulled a sheet down.
     int m_pull = 0;
     QPoint m_pressPoint;

@@ -288,7 +288,12 @@ void TableView::arrange() {
         }
         top = section.bottom();
     }
-    m_contentHeight = top + heightOf(m_footerView) + (isGrouped ? CardGap : 0) + m_bottomInset;
+    const int height = top + heightOf(m_footerView) + (isGrouped ? CardGap : 0) + m_bottomInset;
+    if (std::exchange(m_contentHeight, height) != height && m_contentHeightHandler)
+        MainLoop::shared().post([self = QPointer(this)] {
+            if (self)
+                self->m_contentHeightHandler();
+        });
     setScrollRange();
     if (m_fade) {
         const int height = m_bottomInset > 0 ? m_bottomInset + Fade::Height : 0;

@@ -162,6 +162,7 @@ public:
 
     /// Whether it has the keyboard, and shows at which row.
     bool showsFocus() const { return m_showsCurrent && hasFocus(); }
+    void setShowsFocus(bool shows);
     /// Where the row with the keyboard has gone, makes the one in its place current, and answers whether it
     /// did. Otherwise keys act on no row until the user has moved to one.
     bool goOnFromGoneRow();
@@ -173,6 +174,10 @@ public:
     QSize sizeHint() const override;
     /// The height of all rows with everything around them.
     int contentHeight() const;
+    /// Called a turn after that has changed.
+    void setContentHeightHandler(std::function<void()> handler) {
+        m_contentHeightHandler = std::move(handler);
+    }
 
 protected:
     bool viewportEvent(QEvent *event) override;
@@ -258,6 +263,7 @@ private:
     /// Chooses the row, unless its cell has something better to do.
     void activate(const IndexPath &path, const std::optional<QPoint> &viewportPoint = {});
     void setCurrent(const IndexPath &path, bool scrolls);
+    void speakCurrent();
     /// Where the keyboard begins.
     IndexPath firstCurrent() const;
     bool canDelete(const IndexPath &path) const;
@@ -285,6 +291,7 @@ private:
     ElementSet m_selected;
     std::unique_ptr<Updates> m_updates;
     QHash<TableViewCell *, int> m_offsets;
+    std::function<void()> m_contentHeightHandler;
     QPointer<QWidget> m_footerView;
     IndexPath m_highlighted, m_current;
     // Where the keyboard was when its row went.

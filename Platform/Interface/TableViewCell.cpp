@@ -119,6 +119,12 @@ void TableViewCell::setKept(bool isKept) {
         controlWasReleased();
 }
 
+// Keys act on the row that was touched last, wherever in it.
+void TableViewCell::controlWasPressed() {
+    if (m_table && m_path.isValid())
+        m_table->setCurrent(m_path, false);
+}
+
 // The table may have waited for this to show other contents, or another row.
 void TableViewCell::controlWasReleased() {
     if (m_table)

@@ -93,6 +93,7 @@ public:
     /// whether the cell has done something of its own; otherwise the row is selected.
     virtual bool activate(const std::optional<QPoint> & /*place*/) { return false; }
 
+    void controlWasPressed() override;
     void controlWasReleased() override;
     /// Where subclasses put their widgets: what the accessory and the controls of editing leave free.
     QRect contentRect() const;

@@ -99,11 +99,21 @@ void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     }
     if (scrolls)
         scrollToRow(path, Scroll::Nearest, false);
-    auto *cell = cellForRow(path);
-    if (cell && path != before && hasFocus() && QAccessible::isActive()) {
-        QAccessibleEvent event(cell, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    }
+    if (path != before)
+        speakCurrent();
+}
+
+void TableView::speakCurrent() {
+    auto *cell = cellForRow(m_current);
+    if (!cell || !hasFocus() || !QAccessible::isActive())
+        return;
+    QAccessibleEvent event(cell, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+}
+
+void TableView::setShowsFocus(bool shows) {
+    if (std::exchange(m_showsCurrent, shows) != shows)
+        setCurrent(m_current, false);
 }
 
 bool TableView::viewportEvent(QEvent *event) {
@@ -160,7 +170,6 @@ void TableView::paintEvent(QPaintEvent *event) {
 void TableView::mousePressEvent(QMouseEvent *event) {
     if (event->button() != Qt::LeftButton)
         return;
-    m_showsCurrent = false;
     m_scrollAnimation.stop();
     m_gestures->press(event);
 }
@@ -393,6 +402,11 @@ void TableView::focusInEvent(QFocusEvent *event) {
     if (!contains(m_current))
         m_current = firstCurrent();
     setCurrent(m_current, false);
+    // Qt tells of the list itself after this.
+    MainLoop::shared().post([self = QPointer(this)] {
+        if (self)
+            self->speakCurrent();
+    });
 }
 
 void TableView::focusOutEvent(QFocusEvent *event) {

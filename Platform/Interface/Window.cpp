@@ -22,6 +22,7 @@ QList<Window *> &windows() {
 Window::Window(QWidget *parent)
     : QWidget(parent, Qt::Window) {
     Accessibility::install();
+    hideFocusAfterPresses();
     windows().prepend(this);
     new QShortcut(QuitKeys, this, qApp, &QApplication::closeAllWindows);
     // A key that is held too long closes a sheet, but not the window, too.

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr QSize SheetSize(540, 480);
+constexpr int SheetWidth = 540, MostHeight = 640;
 constexpr int TitleCount = 20;
 
 class TitleSheet : public KTUIValueSelectorWithTextFieldController {
@@ -82,7 +82,15 @@ private:
 void show(const std::shared_ptr<ViewController> &presenter,
     const std::shared_ptr<KTUIValueSelectorController> &sheet) {
     sheet->setDelegate(sheet);
-    const auto around = sheetAround(sheet, SheetSize, &KTUIValueSelectorController::cancel);
+    auto *rows = sheet->tableView();
+    const auto size = [rows] {
+        return QSize(SheetWidth, std::min(MostHeight, Theme::NavigationBarHeight + rows->contentHeight()));
+    };
+    const auto around = sheetAround(sheet, size(), &KTUIValueSelectorController::cancel);
+    rows->setContentHeightHandler([weak = std::weak_ptr(around), size] {
+        if (const auto around = weak.lock())
+            around->setPreferredContentSize(size());
+    });
     around->presentation()->addEndHandler([weak = std::weak_ptr(sheet)](Presentation::End how) {
         const auto sheet = weak.lock();
         if (sheet && how != Presentation::End::Answered)

@@ -44,11 +44,16 @@ def walk(item, depth):
 application = next(a for a in pyatspi.Registry.getDesktop(0) if a and a.name == "Sonvera test")
 walk(application, 0)
 
+def focused(event):
+    if event.detail1:
+        print("at '%s'" % event.source.name)
+
 def heard(event):
     if event.source.getRole() == pyatspi.ROLE_NOTIFICATION:
         print("announced '%s'" % event.source.name)
         pyatspi.Registry.stop()
 
+pyatspi.Registry.registerEventListener(focused, "object:state-changed:focused")
 pyatspi.Registry.registerEventListener(heard, "object:state-changed:showing")
 GLib.idle_add(lambda: record.queryAction().doAction(0) and False)
 GLib.timeout_add_seconds(20, pyatspi.Registry.stop)
@@ -59,8 +64,10 @@ class Memos : public TableViewController {
 public:
     void viewDidLoad() override {
         setTitle("Memos");
-        navigationItem()->setRightItems({BarButtonItem::withIcon(
-            "mic-fill", "Record", [] { Accessibility::announce("Recording has started"); })});
+        navigationItem()->setRightItems({BarButtonItem::withIcon("mic-fill", "Record", [this] {
+            tableView()->setFocus(Qt::TabFocusReason);
+            MainLoop::shared().post([] { Accessibility::announce("Recording has started"); });
+        })});
     }
     int numberOfRows(TableView *, int) override { return 1000; }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
@@ -124,7 +131,7 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         SCOPED_TRACE(read.toStdString());
         for (const char *line : {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'",
                  "slider 'Volume' 0.25", "check box 'Star' checked", "list item 'Memo 2' selected",
-                 "list item 'Memo 11'", "announced 'Recording has started'"})
+                 "list item 'Memo 11'", "at 'Memo 0'", "announced 'Recording has started'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
     }
     display.terminate();

@@ -60,6 +60,19 @@ TEST_F(ControlTest, APressHasOneBeginningAndOneEnd) {
     }
 }
 
+TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
+    auto *first = new Button("First"), *second = new Button("Second");
+    second->move(0, 100);
+    show(first);
+    show(second);
+    first->setFocus(Qt::TabFocusReason);
+    EXPECT_TRUE(first->state() & Control::Focused);
+    QTest::mouseClick(second, Qt::LeftButton);
+    EXPECT_FALSE(first->state() & Control::Focused);
+    QTest::keyClick(first, Qt::Key_Space);
+    EXPECT_TRUE(first->state() & Control::Focused);
+}
+
 TEST_F(ControlTest, AHandlerMayDeleteItsControl) {
     for (unsigned event : {Control::TouchDown, Control::PrimaryAction, Control::TouchUpInside}) {
         QPointer button = new Button("Close");

@@ -189,6 +189,27 @@ TEST_F(PresentationTest, WhatLiesAboveEndsToo) {
     EXPECT_EQ(ends, (QStringList{"Upper answered", "Lower answered"}));
 }
 
+TEST_F(PresentationTest, ASheetTakesThePlaceOfTheOneBelow) {
+    auto lower = makeScreen("Lower"), upper = makeScreen("Upper");
+    lower->setPreferredContentSize({600, 300});
+    upper->setPreferredContentSize({300, 600});
+    for (const auto &screen : {lower, upper})
+        screen->view()->setAutoFillBackground(true);
+    const auto brightnessAt = [this](int x) { return window->grab().toImage().pixelColor(x, 400).lightness(); };
+    root->present(lower);
+    settle();
+    const int beside = brightnessAt(10);
+    EXPECT_GT(brightnessAt(350), beside);
+    root->present(upper);
+    settle();
+    EXPECT_EQ(brightnessAt(10), beside);
+    EXPECT_EQ(brightnessAt(350), beside);
+    upper->dismiss();
+    settle();
+    EXPECT_GT(brightnessAt(350), beside);
+    EXPECT_TRUE(lower->view()->isVisible());
+}
+
 TEST_F(PresentationTest, WithoutAWindowItEndsAtOnceAndSaysSo) {
     window->hide();
     auto screen = makeScreen("Screen");

@@ -329,6 +329,16 @@ TEST_F(TableViewTest, ClicksAndKeysChoose) {
     EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 1}}));
 }
 
+TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
+    fill({"a", "b", "~c", "d"});
+    open();
+    click(0);
+    QTest::mouseClick(table->cellForRow({0, 2})->accessoryView(), Qt::LeftButton);
+    names->log.clear();
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(names->log, (QStringList{"delete ~c"}));
+}
+
 TEST_F(TableViewTest, AReloadTurnsNoPressOrKeyOnAnotherElement) {
     fill({"a", "b", "c"});
     open();

@@ -430,7 +430,7 @@ TEST_F(DetailViewControllerTest, SetsAReminder) {
         IndexPath row;
         /// None for no reminder.
         std::optional<double> delay;
-    } cases[] = {{{0, 1}, 3600}, {{0, 2}, 86400}, {{0, 0}, {}}};
+    } cases[] = {{{0, 1}, 3600}, {{0, 2}, 86400}, {{0, 0}, {}}, {{1, 0}, 3600}};
     for (const auto &[row, delay] : cases) {
         presentReminderSheet(detail, memo);
         settle();
