@@ -65,7 +65,8 @@ public:
     bool isSelected() const { return m_isSelected; }
     void setSelected(bool isSelected);
     bool isHovered() const;
-    /// Whether it shows that it has the keyboard. A press with the mouse ends that, the next key brings it back.
+    /// Whether it shows that it has the keyboard. A press with the mouse ends that, the next key brings it
+    /// back.
     void setShowsFocus(bool shows);
 
     bool isTracking() const { return m_isTracking; }

@@ -14,6 +14,7 @@
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/Values.h"
+#include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -177,6 +178,12 @@ void tellFailures(const QStringList &failures) {
         ModelAlert{localizedText(u"Import-FailedTitle"_qs), failures.join(u'\n'), {}}.present();
 }
 } // namespace
+
+void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
+    auto *screens = RootScreens::shared();
+    if (screens && !memos.isEmpty() && screens->isRecordingControllerHidden())
+        screens->presentRecordingAndStartPlaying(memos.front(), false);
+}
 
 void MemoImport::importFiles(
     const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {

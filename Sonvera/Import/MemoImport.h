@@ -14,6 +14,9 @@ namespace MemoImport {
 /// belongs to already. Files that failed are missing; an alert has named them.
 using Completion = std::function<void(const QList<Recording::Pointer> &)>;
 
+/// Shows the first one, unless that would end a recording; the others are in the list.
+void showFirst(const QList<Recording::Pointer> &memos);
+
 void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Completion completion = {});
 
 /// Whether dropped or pasted data names files of a recognized type, or is sound itself. Asks no disk.

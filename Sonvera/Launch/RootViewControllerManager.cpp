@@ -27,6 +27,7 @@ void RootViewControllerManager::init(
         m_memos->navigationItem()->setRed(isRed);
         m_columns->setBarsRed(isRed);
     });
+    m_memos->setRowsHandler([this] { fillDetailSoon(); });
     // "No memos yet" would be said too early.
     m_root->view();
     m_memos->view()->hide();
@@ -53,6 +54,28 @@ void RootViewControllerManager::arrangeColumns() {
     if (place >= 0)
         m_listNavigation->setViewControllers(screens.first(place));
     m_detailNavigation->setViewControllers(moved);
+    fillDetailSoon();
+}
+
+void RootViewControllerManager::fillDetailSoon() {
+    MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this))] {
+        if (const auto self = weak.lock())
+            self->fillDetail();
+    });
+}
+
+void RootViewControllerManager::fillDetail() {
+    m_busyMemo.end();
+    if (!m_areMemosLoaded || m_columns->isCollapsed() || m_coordinator->recording() ||
+        m_coordinator->isPreviewing())
+        return;
+    const auto memo = m_memos->recordingNearRow(m_lastRow);
+    if (!memo)
+        return;
+    if (memo->hasReadPreventingProgress())
+        m_busyMemo = memo->observe(Recording::totalProgressKey, [this](const Change &) { fillDetailSoon(); });
+    else
+        m_detail->setRecording(memo, RecordingAudioManager::PlayingMode);
 }
 
 void RootViewControllerManager::showDetail() {
@@ -74,10 +97,12 @@ void RootViewControllerManager::beginSearch() {
 }
 
 void RootViewControllerManager::memosDidLoad() {
+    m_areMemosLoaded = true;
     m_memos->view()->show();
     m_detail->view()->show();
     if (m_list->knowsItsRecordings())
         m_memos->memosDidLoad();
+    fillDetailSoon();
 }
 
 // Memos
@@ -108,8 +133,11 @@ void RootViewControllerManager::presentRecordingAndStartRecording(
 void RootViewControllerManager::dismissPresentedRecording() {
     // What has the keyboard in the detail or the play bar may go or rest without a memo.
     m_memos->focusList();
+    if (const auto memo = m_detail->recording())
+        m_lastRow = std::max(0, m_memos->indexPathOfElement(variantOf(memo)).row);
     m_detail->setRecording(nullptr);
     showMemoList();
+    fillDetailSoon();
 }
 
 void RootViewControllerManager::toggleRecording() {

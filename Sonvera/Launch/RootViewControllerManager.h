@@ -40,6 +40,9 @@ public:
 private:
     void arrangeColumns();
     void showDetail();
+    /// Beside the list, there is always a memo to be seen where any is listed.
+    void fillDetail();
+    void fillDetailSoon();
 
     RecordingList::Pointer m_list;
     RecordingSession::Pointer m_session;
@@ -49,5 +52,8 @@ private:
     std::shared_ptr<NavigationController> m_listNavigation, m_detailNavigation;
     std::shared_ptr<ColumnsViewController> m_columns;
     std::shared_ptr<ViewController> m_root;
-    Observation m_detailBar;
+    Observation m_detailBar, m_busyMemo;
+    /// The row of the memo that was shown last.
+    int m_lastRow = 0;
+    bool m_areMemosLoaded = false;
 };

@@ -105,7 +105,7 @@ protected:
         drop->setDropAction(Qt::CopyAction);
         drop->accept();
         if (event->type() == QEvent::Drop)
-            MemoImport::importData(m_list, drop->mimeData());
+            MemoImport::importData(m_list, drop->mimeData(), MemoImport::showFirst);
         return true;
     }
 
@@ -321,12 +321,12 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
             ModelAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
     }
     if (!files.isEmpty())
-        openFiles(files);
+        MemoImport::importFiles(m_list, files, MemoImport::showFirst);
 }
 
 bool SonveraAppDelegate::openURL(const Url &url) {
     if (url.isFileUrl()) {
-        openFiles({url});
+        MemoImport::importFiles(m_list, {url}, MemoImport::showFirst);
         return true;
     }
     if (!url.scheme().startsWith(u"sonvera", Qt::CaseInsensitive))
@@ -351,14 +351,6 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     if (m_screens->isRecordingControllerHidden())
         m_screens->presentRecordingAndStartPlaying(memo, true);
     return true;
-}
-
-void SonveraAppDelegate::openFiles(const QList<Url> &files) {
-    MemoImport::importFiles(m_list, files, [this](const QList<Recording::Pointer> &memos) {
-        // A recording goes on; the new memos are in the list.
-        if (!memos.isEmpty() && m_screens->isRecordingControllerHidden())
-            m_screens->presentRecordingAndStartPlaying(memos.front(), false);
-    });
 }
 
 void SonveraAppDelegate::beginNewMemo() {

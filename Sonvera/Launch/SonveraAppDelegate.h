@@ -31,7 +31,6 @@ private:
     void finishStartup();
     void updateInBackground();
     void joinTakes();
-    void openFiles(const QList<Url> &files);
     void showReminder(const QString &uid);
     void applySettings();
     void settingsDidChange();

@@ -184,8 +184,11 @@ void FileListViewController::focusList() {
 // What plays and records
 
 void FileListViewController::coordinatorDidChange() {
-    if (!m_coordinator->isPreviewing())
-        m_loaded = m_coordinator->recording();
+    if (!m_coordinator->isPreviewing() &&
+        std::exchange(m_loaded, m_coordinator->recording()) != m_coordinator->recording()) {
+        m_scrollsToLoaded = m_loaded != nullptr;
+        scrollToLoaded();
+    }
     const bool isTaking = m_coordinator->isTaking();
     navigationItem()->setRed(isTaking);
     m_roundButton->setEnabled(!isTaking);
@@ -195,6 +198,14 @@ void FileListViewController::coordinatorDidChange() {
             showRole(cell);
     if (isSelecting())
         updateSelectionUINow();
+}
+
+void FileListViewController::scrollToLoaded() {
+    const IndexPath path = m_scrollsToLoaded ? indexPathOfElement(variantOf(m_loaded)) : IndexPath();
+    if (!path.isValid())
+        return;
+    m_scrollsToLoaded = false;
+    tableView()->scrollToRow(path, TableView::Scroll::Nearest);
 }
 
 void FileListViewController::showRole(MemoCell *cell) const {
@@ -245,6 +256,23 @@ void FileListViewController::rowsDidChange() {
     editButtonItem()->setEnabled(isSelecting() || !elementsArray().isEmpty());
     if (m_goesOn && tableView()->goOnFromGoneRow())
         m_goesOn = false;
+    scrollToLoaded();
+    if (m_rowsHandler)
+        m_rowsHandler();
+}
+
+Recording::Pointer FileListViewController::recordingNearRow(int row) const {
+    const auto at = [this](int place) {
+        const auto memo = objectForRow<Recording>({0, place});
+        return memo && !memo->isDeleted() ? memo : nullptr;
+    };
+    for (int below = row; below < rows().size(); ++below)
+        if (const auto memo = at(below))
+            return memo;
+    for (int above = std::min(row, int(rows().size())) - 1; above >= 0; --above)
+        if (const auto memo = at(above))
+            return memo;
+    return nullptr;
 }
 
 bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPath &path) {
@@ -361,8 +389,9 @@ void FileListViewController::fillAddMenu(QMenu &menu) {
     menu.addAction(localizedText(QStringLiteral("Add-Music")),
         [this] { chooseFiles(QStandardPaths::writableLocation(QStandardPaths::MusicLocation)); });
     if (MemoImport::canImport(QGuiApplication::clipboard()->mimeData()))
-        menu.addAction(localizedText(QStringLiteral("Add-Paste")),
-            [this] { MemoImport::importData(m_list, QGuiApplication::clipboard()->mimeData()); });
+        menu.addAction(localizedText(QStringLiteral("Add-Paste")), [this] {
+            MemoImport::importData(m_list, QGuiApplication::clipboard()->mimeData(), MemoImport::showFirst);
+        });
 }
 
 void FileListViewController::chooseFiles(const QString &folder) {
@@ -378,7 +407,7 @@ void FileListViewController::chooseFiles(const QString &folder) {
         QList<Url> files;
         for (const QString &name : names)
             files << Url::fromFilePath(name, false);
-        MemoImport::importFiles(list, files);
+        MemoImport::importFiles(list, files, MemoImport::showFirst);
     });
     dialog->open();
 }
@@ -399,5 +428,5 @@ bool FileListViewController::canDrop(TableView *, const QMimeData *data) {
 }
 
 void FileListViewController::drop(TableView *, const QMimeData *data, const IndexPath &) {
-    MemoImport::importData(m_list, data);
+    MemoImport::importData(m_list, data, MemoImport::showFirst);
 }

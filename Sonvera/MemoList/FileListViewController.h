@@ -20,6 +20,9 @@ public:
     /// Gives the keyboard to the list, at the row where it was, or beside it when that has gone.
     void focusList();
     static void showSettings();
+    /// The memo in that row, or the nearest one that isn't being deleted; null where none is listed.
+    Recording::Pointer recordingNearRow(int row) const;
+    void setRowsHandler(std::function<void()> handler) { m_rowsHandler = std::move(handler); }
 
     void viewDidLoad() override;
     void setEditing(bool isEditing, bool animated = false) override;
@@ -51,6 +54,8 @@ private:
     /// Answers whether the key means something here.
     bool pressKey(const QKeyEvent &event);
     void coordinatorDidChange();
+    /// Scrolls to the memo that is shown, once it has a row.
+    void scrollToLoaded();
     void showRole(MemoCell *cell) const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
@@ -64,6 +69,8 @@ private:
     Recording::Pointer m_loaded;
     /// The user deletes the memo where the keyboard is, which goes on from the next one.
     bool m_goesOn = false;
+    bool m_scrollsToLoaded = false;
+    std::function<void()> m_rowsHandler;
     std::shared_ptr<SearchWithFilterController> m_search;
     std::shared_ptr<BarButtonItem> m_convertItem, m_mergeItem, m_deleteItem;
     QPointer<RoundButton> m_roundButton;

@@ -195,7 +195,8 @@ TEST_F(PresentationTest, ASheetTakesThePlaceOfTheOneBelow) {
     upper->setPreferredContentSize({300, 600});
     for (const auto &screen : {lower, upper})
         screen->view()->setAutoFillBackground(true);
-    const auto brightnessAt = [this](int x) { return window->grab().toImage().pixelColor(x, 400).lightness(); };
+    const auto brightnessAt = [this](
+                                  int x) { return window->grab().toImage().pixelColor(x, 400).lightness(); };
     root->present(lower);
     settle();
     const int beside = brightnessAt(10);

@@ -62,6 +62,29 @@ TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
     EXPECT_FALSE(model.coordinator->recording());
 }
 
+TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed) {
+    for (int i = 0; i < 3; ++i)
+        model.newMemo();
+    QList<Recording::Pointer> rows;
+    for (int i = 0; i < 3; ++i)
+        rows << model.list->recordingAtIndex(i);
+    resize(390);
+    screens->memosDidLoad();
+    settle();
+    EXPECT_FALSE(model.coordinator->recording()) << "there is no room beside the list";
+    resize(1200);
+    EXPECT_EQ(model.coordinator->recording(), rows[0]);
+    EXPECT_FALSE(model.coordinator->isRunning());
+
+    screens->presentRecordingAndStartPlaying(rows[1], false);
+    for (const auto &[gone, next] : {std::pair(1, 2), {2, 0}}) {
+        screens->dismissPresentedRecording();
+        model.list->eraseAndRemoveRecording(rows[gone], {});
+        settle();
+        EXPECT_EQ(model.coordinator->recording(), rows[next]);
+    }
+}
+
 TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     RootScreens::setShared(screens.get());
     screens->memosDidLoad();
@@ -81,7 +104,7 @@ TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     settle();
-    EXPECT_FALSE(model.coordinator->recording());
+    EXPECT_NE(model.coordinator->recording(), memo);
     EXPECT_TRUE(dynamic_cast<TableView *>(QApplication::focusWidget()));
     screens->beginSearch();
     EXPECT_TRUE(dynamic_cast<TextField *>(QApplication::focusWidget()));
