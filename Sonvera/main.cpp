@@ -8,6 +8,7 @@
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SilentBus.h"
 #include "Platform/Linux/SingleInstance.h"
@@ -68,6 +69,7 @@ int main(int argc, char **argv) {
     std::signal(SIGXFSZ, SIG_IGN);
     const QtMessageHandler usualHandler = qInstallMessageHandler(sayThatNoDisplayAnswers);
     avoidSilentBuses();
+    FileDialogs::chooseTheme();
     const QByteArray startup = X11Desktop::startupIdentifier();
     QApplication application(argc, argv);
     qInstallMessageHandler(usualHandler);
@@ -102,6 +104,7 @@ int main(int argc, char **argv) {
     if (std::min(screen.width(), screen.height()) < Theme::CompactWidth)
         setDeviceIdiom(DeviceIdiom::Phone);
     Theme::followDesktop();
+    FileDialogs::askPortal();
     KTUIImageUtilities::allowLargePictures();
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
 

@@ -1,0 +1,47 @@
+#include "Platform/Linux/FileDialogs.h"
+
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+#include <QGuiApplication>
+#include <QProcess>
+
+namespace {
+class Portal : public QDBusVirtualObject {
+public:
+    bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
+        return connection.send(message.createReply(QVariant::fromValue(QDBusVariant(3u))));
+    }
+    QString introspect(const QString &) const override { return {}; }
+};
+} // namespace
+
+TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
+    QProcess daemon;
+    daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
+    ASSERT_TRUE(daemon.waitForReadyRead(-1)) << "dbus-daemon is missing";
+    qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
+    qputenv("QT_QPA_PLATFORMTHEME", "chosen");
+    FileDialogs::chooseTheme();
+    EXPECT_EQ(qgetenv("QT_QPA_PLATFORMTHEME"), "chosen");
+    qunsetenv("QT_QPA_PLATFORMTHEME");
+    FileDialogs::chooseTheme();
+    int argc = 1;
+    char name[] = "test", *argv[] = {name, nullptr};
+    QGuiApplication application(argc, argv);
+    const auto areQts = [] { return QCoreApplication::testAttribute(Qt::AA_DontUseNativeDialogs); };
+
+    FileDialogs::askPortal();
+    EXPECT_TRUE(MainLoop::shared().runUntil(areQts, 60));
+    Portal portal;
+    auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_qs);
+    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_qs, &portal);
+    bus.registerService(u"org.freedesktop.portal.Desktop"_qs);
+    FileDialogs::askPortal();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !areQts(); }, 60));
+    daemon.kill();
+    daemon.waitForFinished();
+}
