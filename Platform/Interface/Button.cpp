@@ -13,13 +13,13 @@ namespace {
 constexpr int RingMargin = 4;
 constexpr int Gap = 8;
 
-QFont fontOf(bool hasFont, const QFont &font, Button::Look look, bool isStacked) {
-    if (hasFont)
-        return font;
+QFont fontOf(const Button &button, bool isStacked) {
+    if (button.testAttribute(Qt::WA_SetFont))
+        return button.font();
     if (isStacked)
         return Theme::font(Theme::TextStyle::Caption);
     QFont usual = Theme::font(Theme::TextStyle::Button);
-    if (look == Button::Look::Prominent || look == Button::Look::Red)
+    if (button.look() == Button::Look::Prominent || button.look() == Button::Look::Red)
         usual.setWeight(QFont::DemiBold);
     return usual;
 }
@@ -62,13 +62,6 @@ void Button::setIcon(const QString &icon, unsigned state) {
 
 void Button::setIconSize(int size) {
     m_iconSize = size;
-    updateGeometry();
-    update();
-}
-
-void Button::setFont(const QFont &font) {
-    m_font = font;
-    m_hasFont = true;
     updateGeometry();
     update();
 }
@@ -132,7 +125,7 @@ QString Button::valueOf(const std::map<unsigned, QString> &values) const {
 
 QSize Button::sizeHint() const {
     const QString title = currentTitle();
-    const QFontMetricsF metrics(fontOf(m_hasFont, m_font, m_look, m_isStacked));
+    const QFontMetricsF metrics(fontOf(*this, m_isStacked));
     const double text = title.isEmpty() ? 0 : std::ceil(metrics.horizontalAdvance(title));
     const int icon = currentIcon().isEmpty() ? 0 : m_iconSize;
     if (m_isStacked)
@@ -188,7 +181,7 @@ void Button::paintEvent(QPaintEvent *) {
     const QString title = currentTitle(), icon = currentIcon();
     const double iconSize = icon.isEmpty() ? 0 : m_iconSize;
     const double gap = iconSize > 0 && !title.isEmpty() ? Gap : 0;
-    const QFont font = fittingFont(fontOf(m_hasFont, m_font, m_look, m_isStacked), title,
+    const QFont font = fittingFont(fontOf(*this, m_isStacked), title,
         ground.width() - (m_isStacked ? 0 : iconSize + gap) - (m_look == Look::Plain ? 0 : 2 * RingMargin));
     if (m_isStacked) {
         const QFontMetricsF metrics(font);

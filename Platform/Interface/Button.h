@@ -29,7 +29,6 @@ public:
     QString currentTitle() const { return valueOf(m_titles); }
     QString currentIcon() const { return valueOf(m_icons); }
     void setIconSize(int size);
-    void setFont(const QFont &font);
     /// Of title and icon, where the look doesn't decide.
     void setContentColor(Theme::Color color);
     /// The title stands below the icon, as in a phone's toolbar.
@@ -60,7 +59,6 @@ private:
     std::function<void(QMenu &)> m_menu;
     Look m_look;
     Theme::Color m_color = Theme::Color::Label;
-    QFont m_font;
-    bool m_hasFont = false, m_isStacked = false, m_isOnRed = false;
+    bool m_isStacked = false, m_isOnRed = false;
     int m_iconSize = 20, m_drawnHeight = Theme::ButtonHeight;
 };

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QPalette>
 #include <QToolTip>
+#include <QWidget>
 
 #include <array>
 #include <cmath>
@@ -98,6 +99,23 @@ State &state() {
 double &scaleOfTexts() {
     static double scale = 1;
     return scale;
+}
+
+double &scaleOfGivenFonts() {
+    static double scale = 1;
+    return scale;
+}
+
+/// Widgets that were given a font of the interface keep it, whatever the application has now.
+void renewGivenFonts(const QString &formerFamily, double formerScale) {
+    for (QWidget *widget : QApplication::allWidgets()) {
+        const QFont given = widget->font();
+        if (!widget->testAttribute(Qt::WA_SetFont) || given.family() != formerFamily ||
+            given.pixelSize() <= 0)
+            continue;
+        const bool isScaled = formerScale < 1 || given.pixelSize() <= LargeText;
+        widget->setFont(font(given.pixelSize() / (isScaled ? formerScale : 1), given.weight()));
+    }
 }
 
 QPalette palette(State &state) {
@@ -191,7 +209,11 @@ void setAppearance(const Appearance &appearance) {
     state() = makeState(appearance);
     if (!qApp)
         return;
+    const QString formerFamily = QApplication::font().family();
+    const double formerScale = std::exchange(scaleOfGivenFonts(), textScale());
     QApplication::setFont(font(14));
+    if (QApplication::font().family() != formerFamily || formerScale != textScale())
+        renewGivenFonts(formerFamily, formerScale);
     QApplication::setPalette(palette(state()));
     QToolTip::setFont(font(TextStyle::Footnote));
     QToolTip::setPalette(QApplication::palette());

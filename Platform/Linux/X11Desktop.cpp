@@ -50,6 +50,16 @@ void X11Desktop::activate(WId window) {
     xcb_flush(x11);
 }
 
+bool X11Desktop::isComposited() {
+    auto *x11 = connection();
+    if (!x11)
+        return true;
+    const auto cookie = xcb_get_selection_owner(x11, atomOf(x11, "_NET_WM_CM_S0"));
+    const std::unique_ptr<xcb_get_selection_owner_reply_t, decltype(&std::free)> reply(
+        xcb_get_selection_owner_reply(x11, cookie, nullptr), &std::free);
+    return reply && reply->owner != XCB_WINDOW_NONE;
+}
+
 QByteArray X11Desktop::startupIdentifier() {
     return qgetenv("DESKTOP_STARTUP_ID");
 }

@@ -2,6 +2,7 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
+#include "Platform/Interface/TextScale.h"
 
 #include "Tests/Support/InterfaceTest.h"
 
@@ -71,6 +72,18 @@ TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
     EXPECT_FALSE(first->state() & Control::Focused);
     QTest::keyClick(first, Qt::Key_Space);
     EXPECT_TRUE(first->state() & Control::Focused);
+}
+
+TEST_F(ControlTest, GivenFontsFollowTheDesktop) {
+    auto *button = new Button("Record");
+    button->setFont(Theme::font(Theme::TextStyle::BarTitle));
+    show(button);
+    Theme::setTextScale(1.5);
+    Theme::setAppearance({.fontFamily = "Serif"});
+    EXPECT_EQ(button->font(), Theme::font(Theme::TextStyle::BarTitle));
+    Theme::setTextScale(1);
+    Theme::setAppearance({});
+    EXPECT_EQ(button->font().pixelSize(), 17);
 }
 
 TEST_F(ControlTest, AHandlerMayDeleteItsControl) {
