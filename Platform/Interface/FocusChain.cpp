@@ -1,5 +1,6 @@
 #include "Platform/Interface/FocusChain.h"
 
+#include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/TableView.h"
 
 #include <QAbstractScrollArea>
@@ -71,6 +72,12 @@ protected:
     }
 };
 } // namespace
+
+void focusInSheet(QWidget *widget) {
+    const auto *host = dynamic_cast<const PresentationHost *>(QApplication::focusWidget());
+    if (host && host->isAncestorOf(widget))
+        widget->setFocus(host->wasOpenedByKeyboard() ? Qt::TabFocusReason : Qt::OtherFocusReason);
+}
 
 void hideFocusAfterPresses() {
     static QPointer<PressWatch> watch;

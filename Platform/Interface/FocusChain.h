@@ -5,6 +5,8 @@ class QWidget;
 /// Whether the widget shows that it has the keyboard. Who came by keyboard sees where it is in the next
 /// screen, too.
 bool showsFocus(const QWidget *widget);
+/// Gives the keyboard to what a sheet or popover was opened for, unless something inside has it already.
+void focusInSheet(QWidget *widget);
 /// From now on, a press with the mouse hides where the keyboard is, until a key is pressed there.
 void hideFocusAfterPresses();
 

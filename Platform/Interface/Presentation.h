@@ -32,6 +32,8 @@ public:
     void setAnchor(QWidget *view, const QRect &part = {});
     void setAnchor(const std::shared_ptr<BarButtonItem> &item) { m_anchorItem = item; }
     bool hasAnchor() const { return anchorView(); }
+    /// What a popover leaves free at the window's lower edge.
+    void setBottomMargin(int margin) { m_bottomMargin = margin; }
 
     /// Asked when the user sends the screen away; false keeps it. Code isn't asked.
     void setShouldEnd(std::function<bool()> shouldEnd) { m_shouldEnd = std::move(shouldEnd); }
@@ -82,6 +84,7 @@ private:
     bool m_hasAppeared = false, m_isAnimated = true, m_covers = false;
     QPointer<QWidget> m_anchorView;
     QRect m_anchorPart;
+    int m_bottomMargin = 0;
     std::weak_ptr<BarButtonItem> m_anchorItem;
     std::function<bool()> m_shouldEnd;
     std::function<void()> m_escape;

@@ -106,7 +106,8 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     , m_style(presentation->shownStyle())
     , m_panel(new QWidget(this))
     , m_corners(new Corners(this))
-    , m_below(presentation->m_window->topHost()) {
+    , m_below(presentation->m_window->topHost())
+    , m_wasOpenedByKeyboard(showsFocus(presentation->m_focusBefore)) {
     setFocusPolicy(Qt::ClickFocus);
     auto shown = presentation->m_controller;
     if (const auto navigation = std::dynamic_pointer_cast<NavigationController>(shown))
@@ -133,9 +134,11 @@ QRect PresentationHost::panelRect() const {
 }
 
 QRect PresentationHost::popoverRect(const QSize &wanted) const {
-    const QRect anchor = m_presentation.lock()->anchorRect();
+    const auto presentation = m_presentation.lock();
+    const QRect anchor = presentation->anchorRect();
     const int above = anchor.top() - TipHeight - PopoverMargin;
-    const int below = height() - anchor.bottom() - 1 - TipHeight - PopoverMargin;
+    const int below =
+        height() - std::max(presentation->m_bottomMargin, PopoverMargin) - anchor.bottom() - 1 - TipHeight;
     // Below its anchor where it fits, else where more room is.
     const bool isBelow = below >= wanted.height() || below >= above;
     const QSize size =

@@ -14,6 +14,8 @@ public:
     void setProgress(double progress);
     /// Moves the keyboard's focus into the screen.
     void takeFocus();
+    /// From something that showed that it had the keyboard.
+    bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
     bool focusNextPrevChild(bool next) override;
 
 protected:
@@ -56,5 +58,6 @@ private:
     int m_pull = 0;
     QPoint m_pressPoint;
     Animation m_return;
+    const bool m_wasOpenedByKeyboard;
     bool m_isFilled = false, m_isTipBelow = false, m_isPressed = false, m_isPulled = false;
 };

@@ -301,6 +301,8 @@ private:
     bool m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
     bool m_isEditing = false, m_isLayingOut = false, m_showsCurrent = false;
+    // Where the keyboard came in without the user seeing it.
+    bool m_isCurrentGuessed = false;
     bool m_isStale = true;
     std::unique_ptr<TableGestures> m_gestures;
     ScrollIndicator *m_indicator;

@@ -121,8 +121,10 @@ void TableViewCell::setKept(bool isKept) {
 
 // Keys act on the row that was touched last, wherever in it.
 void TableViewCell::controlWasPressed() {
-    if (m_table && m_path.isValid())
-        m_table->setCurrent(m_path, false);
+    if (!m_table || !m_path.isValid())
+        return;
+    m_table->m_isCurrentGuessed = false;
+    m_table->setCurrent(m_path, false);
 }
 
 // The table may have waited for this to show other contents, or another row.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/ViewController.h"
 
@@ -14,6 +15,10 @@ public:
         if (!m_table)
             view();
         return m_table;
+    }
+    void viewDidAppear(bool animated) override {
+        ViewController::viewDidAppear(animated);
+        focusInSheet(tableView());
     }
     void setEditing(bool isEditing, bool animated = false) override {
         ViewController::setEditing(isEditing, animated);

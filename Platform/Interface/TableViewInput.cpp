@@ -90,6 +90,7 @@ bool TableView::goOnFromGoneRow() {
 
 void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
+    m_isCurrentGuessed &= path == before;
     m_currentElement = contains(path) ? elementOf(path) : QVariant();
     for (const IndexPath &changed : {before, path}) {
         if (auto *cell = cellForRow(changed)) {
@@ -170,6 +171,7 @@ void TableView::paintEvent(QPaintEvent *event) {
 void TableView::mousePressEvent(QMouseEvent *event) {
     if (event->button() != Qt::LeftButton)
         return;
+    m_isCurrentGuessed = false;
     m_scrollAnimation.stop();
     m_gestures->press(event);
 }
@@ -261,12 +263,15 @@ void TableView::keyPressEvent(QKeyEvent *event) {
     case Qt::Key_Enter:
     case Qt::Key_Space:
     case Qt::Key_Select:
-        if (contains(m_current))
+        // Nobody has seen yet which row that is.
+        if (std::exchange(m_isCurrentGuessed, false))
+            setShowsFocus(true);
+        else if (contains(m_current))
             activate(m_current);
         return;
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
-        if (!hasFocus() || !canDelete(m_current))
+        if (!hasFocus() || m_isCurrentGuessed || !canDelete(m_current))
             break;
         // A key that is held too long takes no more than one.
         if (!event->isAutoRepeat())
@@ -399,8 +404,10 @@ void TableView::focusInEvent(QFocusEvent *event) {
     QAbstractScrollArea::focusInEvent(event);
     if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
         m_showsCurrent = true;
-    if (!contains(m_current))
+    if (!contains(m_current)) {
+        m_isCurrentGuessed = !m_showsCurrent && !contains(m_currentPlace);
         m_current = firstCurrent();
+    }
     setCurrent(m_current, false);
     // Qt tells of the list itself after this.
     MainLoop::shared().post([self = QPointer(this)] {

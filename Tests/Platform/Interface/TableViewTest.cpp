@@ -329,6 +329,18 @@ TEST_F(TableViewTest, ClicksAndKeysChoose) {
     EXPECT_EQ(table->indexPathsForSelectedRows(), (IndexPaths{{0, 1}}));
 }
 
+TEST_F(TableViewTest, KeysActOnNoRowThatNobodyHasSeen) {
+    fill({"a", "b"});
+    open();
+    table->setFocus(Qt::OtherFocusReason);
+    QTest::keyClick(table, Qt::Key_Delete);
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, QStringList());
+    EXPECT_TRUE(table->showsFocus());
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, (QStringList{"select a"}));
+}
+
 TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
     fill({"a", "b", "~c", "d"});
     open();
