@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/Pickers/PickerCalendar.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/TextScale.h"
@@ -60,12 +61,16 @@ void PickerCalendar::dress() {
     for (int weekday = Qt::Monday; weekday <= Qt::Sunday; ++weekday)
         setWeekdayTextFormat(Qt::DayOfWeek(weekday), day);
     const bool isMirrored = layoutDirection() == Qt::RightToLeft;
-    const std::pair<const char *, bool> arrows[] = {
-        {"qt_calendar_prevmonth", !isMirrored}, {"qt_calendar_nextmonth", isMirrored}};
-    for (const auto &[name, isLeft] : arrows) {
-        if (auto *button = findChild<QToolButton *>(QString::fromLatin1(name)))
-            button->setIcon(
-                Icon::icon(isLeft ? QStringLiteral("chevron-left") : QStringLiteral("chevron-right")));
+    const std::tuple<const char *, const char *, bool> arrows[] = {
+        {"qt_calendar_prevmonth", "PickerPreviousMonth", !isMirrored},
+        {"qt_calendar_nextmonth", "PickerNextMonth", isMirrored}};
+    for (const auto &[name, words, isLeft] : arrows) {
+        auto *button = findChild<QToolButton *>(QString::fromLatin1(name));
+        if (!button)
+            continue;
+        button->setIcon(
+            Icon::icon(isLeft ? QStringLiteral("chevron-left") : QStringLiteral("chevron-right")));
+        button->setAccessibleName(localizedText(QString::fromLatin1(words)));
     }
 }
 

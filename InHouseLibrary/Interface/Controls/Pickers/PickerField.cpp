@@ -3,10 +3,13 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Kernel/MainLoop.h"
 
 #include <QBoxLayout>
+#include <QDateTimeEdit>
 #include <QEvent>
 #include <QLineEdit>
+#include <QPointer>
 
 PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
     : m_box(box) {
@@ -18,6 +21,8 @@ PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
     box->setFixedHeight(Theme::ButtonHeight);
     box->setMinimumWidth(box->fontMetrics().horizontalAdvance(isVertical ? "000" : "00:00 PM") + 16);
     box->installEventFilter(this);
+    if (auto *text = box->findChild<QLineEdit *>())
+        text->installEventFilter(this);
     // The ground is painted here.
     QPalette palette = box->palette();
     palette.setColor(QPalette::Base, Qt::transparent);
@@ -50,5 +55,14 @@ void PickerField::paintEvent(QPaintEvent *) {
 bool PickerField::eventFilter(QObject *watched, QEvent *event) {
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
         update();
+    // A full field would refuse what is typed next.
+    if (event->type() == QEvent::MouseButtonRelease)
+        MainLoop::shared().post([box = QPointer(m_box)] {
+            const auto *text = box ? box->findChild<QLineEdit *>() : nullptr;
+            if (auto *time = qobject_cast<QDateTimeEdit *>(box.data()))
+                time->setSelectedSection(time->currentSection());
+            else if (text && !text->hasSelectedText())
+                box->selectAll();
+        });
     return QWidget::eventFilter(watched, event);
 }

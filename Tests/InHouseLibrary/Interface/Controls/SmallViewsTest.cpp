@@ -4,14 +4,17 @@
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "InHouseLibrary/Interface/Controls/KTUIToolbarWithOverlay.h"
 #include "InHouseLibrary/Interface/Controls/KTUITripleView.h"
+#include "InHouseLibrary/Interface/Controls/Pickers/KTUICountDownPicker.h"
 #include "InHouseLibrary/Interface/Controls/Pickers/KTUIDatePicker.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Interface/TextScale.h"
 
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QTableView>
+#include <QToolButton>
 
 #include <thread>
 
@@ -129,6 +132,33 @@ TEST_F(SmallViewsTest, LargeTextsLeaveTheWholeWeekInSight) {
     auto *days = picker->findChild<QTableView *>("qt_calendar_calendarview");
     EXPECT_EQ(days->horizontalScrollBar()->maximum(), 0);
     Theme::setTextScale(1);
+}
+
+TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
+    auto *length = new KTUICountDownPicker;
+    length->setCountDownDuration(3661);
+    auto *date = new KTUIDatePicker;
+    date->setDate(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(11, 30))));
+    date->move(0, 200);
+    const auto clickAndType = [](QWidget *picker, const QString &name, const QString &digits) {
+        for (auto *box : picker->findChildren<QAbstractSpinBox *>())
+            if (box->accessibleName() == name) {
+                auto *text = box->findChild<QLineEdit *>();
+                QTest::mouseClick(
+                    text, Qt::LeftButton, {}, QPoint(text->width() / 2 + 8, text->height() / 2));
+                settle();
+                QTest::keyClicks(box, digits);
+            }
+    };
+    show(length);
+    show(date);
+    clickAndType(length, "Minutes", "24");
+    EXPECT_EQ(length->countDownDuration(), 3600 + 24 * 60 + 1);
+    clickAndType(date, "Time", "45");
+    EXPECT_EQ(date->date().toDateTime().time(), QTime(11, 45));
+    for (auto *button : date->findChildren<QToolButton *>())
+        EXPECT_FALSE(button->accessibleName().isEmpty() && button->text().isEmpty())
+            << qPrintable(button->objectName());
 }
 
 } // namespace
