@@ -1,7 +1,7 @@
 #pragma once
 
-/// Makes file dialogs the desktop's own, through its portal. Users who have chosen a theme for Qt programs keep
-/// what comes with that, and where no portal has such dialogs, they are Qt's.
+/// Makes file dialogs the desktop's own, through its portal. Users who have chosen a theme for Qt programs
+/// keep what comes with that, and where no portal has such dialogs, they are Qt's.
 namespace FileDialogs {
 /// To be called before QApplication is made.
 void chooseTheme();

@@ -382,12 +382,13 @@ void RecordingAudioManager::makeNextRecording(
             if (!recording)
                 return;
             recording->setRecordingNumber(number);
-            recording->setTitle(::format("%@ %ld", title, number));
+            const QString name = ::format("%@ %ld", title, number);
+            recording->setTitle(name);
             recording->setTags(former->tags());
             recording->setNumberOfChannels(former->numberOfChannels());
             recording->setSampleRate(former->sampleRate());
             recording->setFileName(
-                Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), title), false);
+                Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), name), false);
             NewMemos::add(*recording);
             Error error;
             // Until it has a note of its own.

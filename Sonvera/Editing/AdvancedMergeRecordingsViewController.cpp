@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/PlaySlider.h"
+#include "Sonvera/MemoActions/MemoText.h"
 #include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -15,6 +16,23 @@ constexpr double MoveDelay = 0.2;
 constexpr double NearEnd = 0.2;
 /// A memo may end a little before it should.
 constexpr double AboutAtEnd = 0.3;
+
+/// Several memos may have one title.
+class MemoSelector : public KTUIValueSelectorController {
+public:
+    MemoSelector()
+        : KTUIValueSelectorController(TableView::Style::Plain) {}
+    void viewDidLoad() override {
+        KTUIValueSelectorController::viewDidLoad();
+        tableView()->setRowHeight(RowHeight, 2 * RowTextHeight);
+    }
+    TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
+        auto *cell = KTUIValueSelectorController::cellForRow(table, path);
+        if (const auto memo = objectOf<Recording>(values().value(path.row)))
+            cell->setDetailText(MemoText::joined(MemoText::details(*memo)));
+        return cell;
+    }
+};
 } // namespace
 
 void AdvancedMergeRecordingsViewController::init(const RecordingAudioManager::Pointer &coordinator) {
@@ -178,7 +196,7 @@ void AdvancedMergeRecordingsViewController::chooseMemo() {
         for (const auto &recording : list->arrayCopy())
             if (recording->containsAudio())
                 memos << variantOf(recording);
-    const auto selector = make<KTUIValueSelectorController>(TableView::Style::Plain);
+    const auto selector = make<MemoSelector>();
     selector->setTitle(localizedText("Add"));
     selector->setValues(memos);
     selector->setShowsCancelButton(true);

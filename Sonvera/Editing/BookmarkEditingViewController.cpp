@@ -99,7 +99,7 @@ void BookmarkEditingViewController::show(const Bookmark::Pointer &bookmark) {
     m_textCell->textView->setPlainText(bookmark->text());
     m_shownText = m_textCell->textView->toPlainText();
     m_slider->setMaximumValue(std::max(m_maxPosition, m_position));
-    m_slider->setValue(m_position);
+    m_timeCell->setSliderValue(m_position);
     showPicture();
 }
 
@@ -254,7 +254,7 @@ void BookmarkEditingViewController::setEditing(bool isEditing, bool animated) {
     if (m_textCell->textView->hasFocus())
         tableView()->setFocus(Qt::OtherFocusReason);
     saveChanges();
-    if (isAlone())
+    if (isAlone() || m_isOnlyEdited)
         disappear();
 }
 

@@ -23,6 +23,11 @@ public:
     void init(const BookmarkList::Pointer &bookmarks, const Bookmark::Pointer &bookmark, double maxPosition);
 
     void setEditing(bool isEditing, bool animated = false) override;
+    /// For a bookmark that is still empty: the screen is there for typing only, and goes with that.
+    void beginWithEditing() {
+        m_isOnlyEdited = true;
+        setEditing(true);
+    }
     /// As the screen shows it.
     Bookmark::Pointer editedBookmark() const;
     void focusText();
@@ -90,5 +95,5 @@ private:
     TableViewCell *m_deleteCell = nullptr;
     std::shared_ptr<KTUIDatePickerController> m_timePicker;
     Observation m_backgroundObservation;
-    bool m_hasAppeared = false, m_isDeleted = false;
+    bool m_hasAppeared = false, m_isDeleted = false, m_isOnlyEdited = false;
 };

@@ -176,8 +176,12 @@ void BookmarksViewController::didSelectRow(TableView *table, const IndexPath &pa
 }
 
 void BookmarksViewController::accessoryTapped(TableView *, const IndexPath &path) {
-    navigationController()->push(make<BookmarkEditingViewController>(
-        m_bookmarks, objectForRow<Bookmark>(path), m_coordinator->duration()));
+    const auto bookmark = objectForRow<Bookmark>(path);
+    const auto editor = make<BookmarkEditingViewController>(m_bookmarks, bookmark, m_coordinator->duration());
+    // There is nothing to be seen yet.
+    if (bookmark->text().isEmpty() && !bookmark->isImageAvailable())
+        editor->beginWithEditing();
+    navigationController()->push(editor);
 }
 
 void BookmarksViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {

@@ -9,7 +9,7 @@
 #include <QStyle>
 
 namespace {
-constexpr int TitleTop = 5, SliderHeight = 30;
+constexpr int TitleTop = 5, SliderHeight = 30, LengthGap = 12;
 constexpr double PlaySliderDelay = 0.5;
 
 int titleHeight() {
@@ -86,6 +86,7 @@ void RecordingSelectionTableViewCell::showPortion() {
                       (m_isPortionSelectionEnabled ? m_selectionSlider->accessibleValue()
                                                    : KTNSNumberFormatter::stringFromTimeInterval(duration)));
     placePlaySlider();
+    update();
 }
 
 void RecordingSelectionTableViewCell::setPlayControls(bool hasControls) {
@@ -130,13 +131,18 @@ void RecordingSelectionTableViewCell::placePlaySlider() {
 }
 
 void RecordingSelectionTableViewCell::paintContent(QPainter &painter, const QRect &content) {
-    const auto side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
-    drawText(painter, QRectF(content.left(), TitleTop, content.width(), titleHeight()), text(),
-        Theme::font(Theme::TextStyle::Name), textColor(), side);
-    if (m_isPortionSelectionEnabled || m_playSlider->isVisible() || !m_portion)
-        return;
-    drawText(painter, QRectF(content.left(), sliderTop(), content.width(), SliderHeight),
-        KTNSNumberFormatter::stringFromTimeInterval(m_portion->recording->duration()),
-        Theme::font(Theme::TextStyle::Footnote),
-        isFilled() ? textColor() : Theme::color(Theme::Color::SecondaryLabel), side);
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    const QRectF line(content.left(), TitleTop, content.width(), titleHeight());
+    const QFont lengthFont = Theme::font(Theme::TextStyle::Footnote);
+    const QString length =
+        m_portion ? KTNSNumberFormatter::stringFromTimeInterval(m_portion->end - m_portion->start)
+                  : QString();
+    const double lengthWidth = QFontMetricsF(lengthFont).horizontalAdvance(length) + 1;
+    const double taken = lengthWidth + LengthGap;
+    drawText(painter, line.adjusted(isMirrored ? taken : 0, 0, isMirrored ? 0 : -taken, 0), text(),
+        Theme::font(Theme::TextStyle::Name), textColor(),
+        QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);
+    drawText(painter, line, length, lengthFont,
+        isFilled() ? textColor() : Theme::color(Theme::Color::SecondaryLabel),
+        QStyle::visualAlignment(layoutDirection(), Qt::AlignRight) | Qt::AlignVCenter);
 }

@@ -274,7 +274,9 @@ void RefactorRecordingViewController::doneAction() {
     if (!m_doneItem->isEnabled())
         return;
     using Alert = KTUIAlertControllerManager;
-    const auto alert = Alert::alertControllerWithTitle({}, {}, Alert::Style::ActionSheet);
+    const auto alert = Alert::alertControllerWithTitle(
+        localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"), {},
+        Alert::Style::ActionSheet);
     const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
         alert->addActionWithTitle(
             title, style, [weak = std::weak_ptr(sharedFrom(this)), replaces](const Alert::Action &) {
@@ -282,8 +284,8 @@ void RefactorRecordingViewController::doneAction() {
                     self->convert(replaces);
             });
     };
-    add(localizedText("Replace"), AlertAction::Style::Destructive, true);
     add(localizedText("CreateCopy"), AlertAction::Style::Default, false);
+    add(localizedText("Replace"), AlertAction::Style::Destructive, true);
     alert->addCancelActionWithTitle();
     alert->presentFromViewController(sharedFrom(this), m_doneItem);
 }

@@ -28,6 +28,8 @@ void RootViewControllerManager::init(
         m_columns->setBarsRed(isRed);
     });
     m_memos->setRowsHandler([this] { fillDetailSoon(); });
+    m_listState = m_memos->observe(KTUIViewControllerStateManager::stateKey,
+        [this](const Change &) { m_detail->setCanDelete(!m_memos->isSelecting()); });
     // "No memos yet" would be said too early.
     m_root->view();
     m_memos->view()->hide();
@@ -45,7 +47,8 @@ void RootViewControllerManager::arrangeColumns() {
     if (m_columns->isCollapsed()) {
         const auto moved = m_detailNavigation->viewControllers();
         m_detailNavigation->setViewControllers({});
-        if (m_detail->recording())
+        // Nobody has asked for one that only filled the room.
+        if (m_detail->recording() && !(m_isFilled && !m_coordinator->isRunning()))
             m_listNavigation->setViewControllers(screens + moved);
         return;
     }
@@ -73,12 +76,18 @@ void RootViewControllerManager::fillDetail() {
     if (!memo)
         return;
     if (memo->hasReadPreventingProgress())
-        m_busyMemo = memo->observe(Recording::totalProgressKey, [this](const Change &) { fillDetailSoon(); });
+        m_busyMemo = memo->observe(
+            Recording::totalProgressKey, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
+                if (const auto self = weak.lock())
+                    self->fillDetailSoon();
+            });
     else
         m_detail->setRecording(memo, RecordingAudioManager::PlayingMode);
+    m_isFilled = true;
 }
 
 void RootViewControllerManager::showDetail() {
+    m_isFilled = false;
     if (m_columns->isCollapsed())
         m_listNavigation->push(m_detail);
     else
@@ -174,6 +183,8 @@ void RootViewControllerManager::presentViewController(const std::shared_ptr<View
     }
     if (isPopover) {
         shown->presentation()->setStyle(Presentation::Style::Popover);
+        // The play bar stays in reach.
+        shown->presentation()->setBottomMargin(static_cast<OverlayViewController &>(*m_root).contentHeight());
         if (origin.item)
             shown->presentation()->setAnchor(origin.item);
         else

@@ -52,8 +52,10 @@ private:
     std::shared_ptr<NavigationController> m_listNavigation, m_detailNavigation;
     std::shared_ptr<ColumnsViewController> m_columns;
     std::shared_ptr<ViewController> m_root;
-    Observation m_detailBar, m_busyMemo;
+    Observation m_detailBar, m_busyMemo, m_listState;
     /// The row of the memo that was shown last.
     int m_lastRow = 0;
     bool m_areMemosLoaded = false;
+    /// The user hasn't chosen the memo that is shown.
+    bool m_isFilled = false;
 };

@@ -286,6 +286,7 @@ void DetailViewController::updateToolbar() {
     const bool hasDetails = m_recording && !isEditing();
     navigationItem()->setToolbarItems(
         hasDetails ? BarButtonItems{m_recordItem, m_convertItem, m_deleteItem} : BarButtonItems());
+    m_deleteItem->setEnabled(m_canDelete);
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
     m_convertItem->setEnabled(hasDetails && !m_recording->hasWritePreventingProgress());
 }

@@ -2,21 +2,37 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 constexpr double MostBoost = 2;
 /// A slider tells every step of a drag.
 constexpr double SavingDelay = 1;
+
+/// As many as a row may have room for.
+QString firstWords(const SVTranscription &transcription) {
+    constexpr qsizetype most = 80;
+    QString words;
+    for (const auto &segment : transcription.segments()) {
+        words = (words + u' ' + segment.substring).simplified();
+        if (words.size() > most)
+            return words.first(most) + u'…';
+    }
+    return words;
+}
 } // namespace
 
 const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::sections() {
@@ -27,6 +43,24 @@ const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::s
 
 MemoDetailsViewController::Row MemoDetailsViewController::rowAt(const IndexPath &path) {
     return sections()[path.section][path.row];
+}
+
+void MemoDetailsViewController::viewDidLoad() {
+    KTUITableViewWithDatePickerViewController::viewDidLoad();
+    m_settings = NotificationCenter::defaultCenter().addObserver(
+        kKTSettingsChangedNotification, [this](const Notification &) { memoDidChange(); });
+}
+
+void MemoDetailsViewController::viewDidAppear(bool animated) {
+    KTUITableViewWithDatePickerViewController::viewDidAppear(animated);
+    if (std::exchange(m_hasShownTip, true) || !UserDefaults::isShowStartupTips())
+        return;
+    // It lies over the end of the rows, so that nothing moves when it comes and goes.
+    auto *tip = new KTUITipOverlay(view());
+    tip->loadTipsFromResource(u"tips"_qs);
+    tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
+    tip->presentWithStyle(KTUITipOverlay::Style::InsideBottom, view(), false);
+    UserDefaults::setNextTipIndex(tip->tipsArrayNextIndex());
 }
 
 void MemoDetailsViewController::setRecording(const Recording::Pointer &recording) {
@@ -60,7 +94,7 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
 
 void MemoDetailsViewController::memoDidChange() {
     m_isUpdatePending = false;
-    if (!isViewLoaded())
+    if (!isViewLoaded() || !m_recording)
         return;
     for (int section = 0; section < sections().size(); ++section)
         for (int row = 0; row < sections()[section].size(); ++row)
@@ -181,11 +215,12 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
     case Row::Transcript: {
-        // One that came with an imported file has no origin.
-        const bool hasTranscript =
-            m_recording->transcriptionType() != 0 || !m_recording->transcription().isEmpty();
+        const QString words = firstWords(m_recording->transcription());
         cell.setName(localizedText("Property-Transcription"));
-        cell.setString(localizedText(hasTranscript ? "Yes" : "Settings-None"));
+        // One that is still being read has an origin.
+        cell.setString(words.isEmpty() && m_recording->transcriptionType() == 0
+                           ? localizedText("Settings-None")
+                           : words);
         cell.setValueEnabled(false);
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
         break;
@@ -200,6 +235,15 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         break;
     case Row::VolumeBoost:
         cell.setName(localizedText("Detail-VolumeBoost"));
+        // The boost is a part of that.
+        if (!UserDefaults::isNormalizeVolumeFilterEnabled()) {
+            cell.setString(localizedText("Detail-VolumeBoostNeeds"));
+            cell.rightTF()->setShorterText(localizedText("Detail-VolumeBoostOff"));
+            cell.setValueColor(Theme::Color::SecondaryLabel);
+            cell.setValueEnabled(false);
+            break;
+        }
+        cell.setValueEnabled(true);
         if (!cell.slider()->isTracking()) {
             cell.setSliderContinuous(true);
             cell.setSliderMaxValue(MostBoost);

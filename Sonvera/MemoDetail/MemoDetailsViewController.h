@@ -19,6 +19,9 @@ public:
     void fitTitle();
     void setRecording(const Recording::Pointer &recording);
 
+    void viewDidLoad() override;
+    void viewDidAppear(bool animated) override;
+
     int numberOfSections(TableView *table) override;
     int numberOfRows(TableView *table, int section) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
@@ -50,6 +53,7 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
-    bool m_isUpdatePending = false;
+    Observation m_settings;
+    bool m_isUpdatePending = false, m_hasShownTip = false;
     Timer m_saving;
 };

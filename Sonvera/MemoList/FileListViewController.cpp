@@ -191,8 +191,10 @@ void FileListViewController::coordinatorDidChange() {
     }
     const bool isTaking = m_coordinator->isTaking();
     navigationItem()->setRed(isTaking);
-    m_roundButton->setEnabled(!isTaking);
-    m_wideButton->setEnabled(!isTaking);
+    // After a pause, the play bar's button goes on; this one would begin another memo.
+    const bool canBegin = !m_coordinator->isOpenForRecording();
+    m_roundButton->setEnabled(canBegin);
+    m_wideButton->setEnabled(canBegin);
     for (const IndexPath &path : tableView()->visibleRows())
         if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
             showRole(cell);
@@ -364,13 +366,13 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
     const auto recording = objectForRow<Recording>(path);
     if (!recording || isSelecting())
         return;
-    auto *star = menu.addAction(Icon::icon(QStringLiteral("star-fill")),
-        localizedText(QStringLiteral("RecordingIdStar")), [recording] {
-            recording->setStar(recording->star() == 0);
+    const bool hasStar = recording->star() != 0;
+    menu.addAction(Icon::icon(QStringLiteral("star-fill")),
+        localizedText(hasStar ? QStringLiteral("MemoRow-RemoveStar") : QStringLiteral("RecordingIdStar")),
+        [recording, hasStar] {
+            recording->setStar(!hasStar);
             recording->commit();
         });
-    star->setCheckable(true);
-    star->setChecked(recording->star() != 0);
     if (recording->hasDictionaryForPasteboard())
         menu.addAction(Icon::icon(QStringLiteral("files")), localizedText(QStringLiteral("CopyButtonTitle")),
             [recording] { MemoCopy::toClipboard(recording); });

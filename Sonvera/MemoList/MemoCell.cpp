@@ -2,26 +2,23 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
-#include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/TextScale.h"
+#include "Sonvera/MemoActions/MemoText.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <QStyle>
+
+#include <cmath>
+#include <limits>
 
 namespace {
 constexpr int MarkSize = 16, MarkGap = 10;
 // Of the lines, from the row's middle.
 constexpr double TitleOffset = -9, DetailOffset = 10.5;
-
-QString dayText(Date date) {
-    static const DatePattern pattern =
-        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
-    return pattern.text(date);
-}
 } // namespace
 
 void MemoCell::setRecording(const Recording::Pointer &recording) {
@@ -59,29 +56,30 @@ void MemoCell::prepareForReuse() {
 }
 
 void MemoCell::show() {
-    m_reminder.invalidate();
+    m_change.invalidate();
     if (!m_recording) {
         if (m_ring)
             m_ring->setProgress(nullptr);
         return;
     }
     const auto reminder = m_recording->reminderDate();
-    if (const double seconds = reminder ? reminder->secondsSinceNow() : 0; seconds > 0)
-        m_reminder = MainLoop::shared().after(seconds, [this] { show(); });
+    const auto date = m_recording->date();
+    const auto newDay = date ? MemoText::endOfDayText(*date) : std::nullopt;
+    double wait = std::numeric_limits<double>::infinity();
+    for (const auto &change : {reminder, newDay})
+        if (change && change->secondsSinceNow() > 0)
+            wait = std::min(wait, change->secondsSinceNow());
+    if (std::isfinite(wait))
+        m_change = MainLoop::shared().after(wait, [this] { show(); });
     const bool isRecording = m_role == Role::Recording;
     const QString tags = TagList::descriptionForStringWithTags(m_recording->tags());
-    QStringList details;
-    if (isRecording)
-        details << localizedText(QStringLiteral("MemoRow-Recording"));
-    else if (const auto date = m_recording->date())
-        details << dayText(*date);
-    details << NumberText::playingTime(isRecording ? double(m_recordedSeconds) : m_recording->duration());
+    QStringList details = isRecording ? QStringList{localizedText(QStringLiteral("MemoRow-Recording")),
+                                            NumberText::playingTime(double(m_recordedSeconds))}
+                                      : MemoText::details(*m_recording);
     if (!isRecording && !tags.isEmpty())
         details << tags;
     setText(m_recording->title());
-    // Isolated, Arabic and Hebrew dates and tags don't get mixed with the length.
-    setDetailText(QStringLiteral("\u2068") + details.join(QStringLiteral("\u2069 · \u2068")) +
-                  QStringLiteral("\u2069"));
+    setDetailText(MemoText::joined(details));
 
     m_marks.clear();
     QStringList spoken{m_recording->title()};

@@ -43,5 +43,5 @@ private:
     qint64 m_recordedSeconds = 0;
     QList<Mark> m_marks;
     /// Until the memo's reminder comes due, of which the memo itself tells nothing.
-    Timer m_reminder;
+    Timer m_change;
 };

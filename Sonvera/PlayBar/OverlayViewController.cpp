@@ -45,13 +45,6 @@ QWidget *OverlayViewController::loadView() {
     return new Frame(m_content->view(), m_bar);
 }
 
-void OverlayViewController::viewDidAppear(bool animated) {
-    ViewController::viewDidAppear(animated);
-    // One at each start is enough: what is presented later is there for something else.
-    if (!presentingViewController())
-        m_bar->showTip();
-}
-
 void OverlayViewController::focusRoundButton(Qt::FocusReason reason) {
     if (m_bar)
         m_bar->focusRoundButton(reason);

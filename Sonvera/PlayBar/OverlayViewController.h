@@ -17,7 +17,6 @@ public:
 
 protected:
     QWidget *loadView() override;
-    void viewDidAppear(bool animated) override;
 
 private:
     class Frame;

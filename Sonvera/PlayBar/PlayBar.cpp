@@ -1,7 +1,6 @@
 #include "Sonvera/PlayBar/PlayBar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
@@ -29,7 +28,6 @@ constexpr int WideHeight = 72, TwoRowsHeight = 111, OpenHeight = 226;
 constexpr int RedLineHeight = 3;
 // A press on the bar's ground that is held so long brings up the settings of logs.
 constexpr double HoldDelay = 1;
-constexpr double ReleaseCheckInterval = 0.05;
 } // namespace
 
 PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent)
@@ -85,8 +83,6 @@ void PlayBar::followList() {
         m_listObservation =
             memos->observe(KTNSSortedArrayArrayKey, [this](const Change &) { showNeighbours(); });
     showNeighbours();
-    if (std::exchange(m_isTipDue, false))
-        showTip();
 }
 
 void PlayBar::showNeighbours() {
@@ -167,13 +163,13 @@ PlayBar::Form PlayBar::formFor(int width) {
 int PlayBar::heightForWidth(int width) const {
     switch (formFor(width)) {
     case Form::Narrow:
-        return m_tipHeight + TwoRowsHeight + int(std::lround(m_openness * (OpenHeight - TwoRowsHeight)));
+        return TwoRowsHeight + int(std::lround(m_openness * (OpenHeight - TwoRowsHeight)));
     case Form::Medium:
-        return m_tipHeight + TwoRowsHeight;
+        return TwoRowsHeight;
     case Form::Wide:
         break;
     }
-    return m_tipHeight + WideHeight;
+    return WideHeight;
 }
 
 void PlayBar::setOpen(bool isOpen, bool animated) {
@@ -199,7 +195,7 @@ void PlayBar::place(QWidget *widget, const QRect &rect) {
 }
 
 void PlayBar::layOut() {
-    const QRect all = rect().adjusted(0, m_tipHeight, 0, 0);
+    const QRect all = rect();
     const Form form = formFor(width());
     const bool showsAll = form != Form::Narrow || m_openness > 0;
     const bool showsMeters = m_coordinator->isTaking() && showsAll;
@@ -272,51 +268,9 @@ void PlayBar::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     painter.fillRect(rect(), Theme::color(Theme::Color::Background));
     if (m_coordinator->isTaking())
-        painter.fillRect(0, m_tipHeight, width(), RedLineHeight, Theme::color(Theme::Color::Record));
-    else if (m_tipHeight == 0)
+        painter.fillRect(0, 0, width(), RedLineHeight, Theme::color(Theme::Color::Record));
+    else
         painter.fillRect(0, 0, width(), 1, Theme::color(Theme::Color::Separator));
-}
-
-// Tips.
-
-void PlayBar::showTip() {
-    if (!UserDefaults::isShowStartupTips() || m_tip)
-        return;
-    // Before the first memo there is nothing to try it on. A long list may only be on its way.
-    const auto &memos = m_coordinator->recordingList();
-    m_isTipDue = memos && memos->isEmpty();
-    if (m_isTipDue)
-        return;
-    m_tip = new KTUITipOverlay(this);
-    m_tip->loadTipsFromResource("tips");
-    if (m_tip->tipsArray().isEmpty())
-        return;
-    m_tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
-    m_tip->installEventFilter(this);
-    m_tip->presentWithStyle(KTUITipOverlay::Style::InsideTop, this, false);
-    tipDidResize();
-}
-
-bool PlayBar::eventFilter(QObject *watched, QEvent *event) {
-    if (watched == m_tip && (event->type() == QEvent::Resize || event->type() == QEvent::Hide)) {
-        UserDefaults::setNextTipIndex(m_tip->tipsArrayNextIndex());
-        tipDidResize();
-    }
-    return QWidget::eventFilter(watched, event);
-}
-
-void PlayBar::tipDidResize() {
-    // What is being pressed stays under the finger.
-    if (QGuiApplication::mouseButtons() != Qt::NoButton) {
-        m_tipTimer = MainLoop::shared().after(ReleaseCheckInterval, [this] { tipDidResize(); });
-        return;
-    }
-    const int height = m_tip->isVisibleTo(this) ? m_tip->height() : 0;
-    if (std::exchange(m_tipHeight, height) == height)
-        return;
-    layOut();
-    updateGeometry();
-    update();
 }
 
 // Settings of logs.

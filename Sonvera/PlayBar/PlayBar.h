@@ -7,7 +7,6 @@
 
 class BookmarksBar;
 class Button;
-class KTUITipOverlay;
 class LevelMeters;
 class PlayBarSliderView;
 class RoundButton;
@@ -17,7 +16,7 @@ class SpeedBar;
 /// The controls of what the coordinator has loaded. Main thread only.
 ///
 /// In a narrow window, bookmarks and speed hide until the bar is opened. Its height follows from its width,
-/// and changes while it opens and while a tip is shown above its controls.
+/// and changes while it opens.
 class PlayBar : public QWidget {
 public:
     explicit PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
@@ -27,14 +26,11 @@ public:
 
     bool isOpen() const { return m_isOpen; }
     void setOpen(bool isOpen, bool animated);
-    /// The next one of the list, if the user wants tips.
-    void showTip();
     void focusRoundButton(Qt::FocusReason reason);
 
 protected:
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
-    bool eventFilter(QObject *watched, QEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
 
@@ -57,7 +53,6 @@ private:
     void layOutMedium(const QRect &all);
     void layOutWide(const QRect &all);
     void place(QWidget *widget, const QRect &rect);
-    void tipDidResize();
 
     const RecordingAudioManager::Pointer m_coordinator;
     PlayBarSliderView *m_slider;
@@ -73,11 +68,6 @@ private:
     double m_openness = 0;
     Animation m_opening;
 
-    KTUITipOverlay *m_tip = nullptr;
-    /// It waits for a list with memos.
-    bool m_isTipDue = false;
-    /// What the tip takes of the height.
-    int m_tipHeight = 0;
-    Timer m_tipTimer, m_holdTimer;
+    Timer m_holdTimer;
     Observation m_settingsObservation, m_listObservation, m_durationObservation;
 };

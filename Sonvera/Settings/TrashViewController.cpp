@@ -11,6 +11,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -44,6 +45,15 @@ void removeFiles(const QList<Url> &files, const std::function<void()> &completio
                 trash.removeItemAtURL(trash.localURLForFileName(file.lastPathComponent()), error);
         },
         completion);
+}
+
+/// The file's name doesn't follow the title of an imported memo.
+QString titleOf(const Url &file, const QString &usual) {
+    const QString title = RecordingFile::recordingFileWithURL(file)
+                              ->loadMetadataAndReturnError()
+                              .value(RecordingFileMetadataKeyTitle)
+                              .toString();
+    return title.isEmpty() ? usual : title;
 }
 
 } // namespace
@@ -98,6 +108,8 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     for (const Item &item : std::as_const(items.deleted))
         parts.unite(QSet(item.parts.begin(), item.parts.end()));
     items.deleted.removeIf([&](const Item &item) { return parts.contains(item.file); });
+    for (Item &item : items.deleted)
+        item.title = titleOf(item.file, item.title);
     // What was deleted last stands first.
     for (QList<Item> *part : {&items.deleted, &items.copies})
         std::stable_sort(part->begin(), part->end(), [](const Item &one, const Item &other) {

@@ -84,6 +84,13 @@ void Editor::viewWillAppear(bool animated) {
     });
 }
 
+void Editor::viewDidAppear(bool animated) {
+    TextEditViewController::viewDidAppear(animated);
+    // Where there is little room, a keyboard on the screen would cover what is to be read.
+    if (!std::exchange(m_hasAppeared, true) && (!isCompact() || textView()->document()->isEmpty()))
+        textView()->setFocus(Qt::OtherFocusReason);
+}
+
 // The text
 
 void Editor::show(const SVTranscription &transcription) {

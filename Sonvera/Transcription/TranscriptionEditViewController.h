@@ -37,6 +37,7 @@ public:
     QString pageViewName() const override { return u"Transcription"_qs; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
+    void viewDidAppear(bool animated) override;
     void textViewDidChange(TextView *) override;
 
     // Of any thread.
@@ -73,7 +74,7 @@ private:
     SVTranscription m_latestTranscription;
     KTNSProgress::Pointer m_transcriptionProgress;
     QString m_baseFileName;
-    bool m_isDirty = false, m_isPresentationSetUp = false;
+    bool m_isDirty = false, m_isPresentationSetUp = false, m_hasAppeared = false;
     std::shared_ptr<BarButtonItem> m_deleteItem, m_transcribeItem, m_stopItem, m_shareItem;
     QPointer<ProgressBar> m_progressView;
 };

@@ -11,12 +11,9 @@ const QString portKey = QStringLiteral("portId");
 const QString dataSourceKey = QStringLiteral("dataSourceId");
 
 QString titleOf(const AudioPort &port, const std::optional<AudioDataSource> &dataSource) {
-    QString title = port.name;
     if (port.type != AudioPortType::BuiltInMic && dataSource && !dataSource->name.isEmpty())
-        title = QStringLiteral("%1 - %2").arg(port.name.isEmpty() ? u"?"_qs : port.name, dataSource->name);
-    if (port.channels > 1)
-        title += QStringLiteral(" (%1.0)").arg(port.channels);
-    return title;
+        return QStringLiteral("%1 - %2").arg(port.name.isEmpty() ? u"?"_qs : port.name, dataSource->name);
+    return port.name;
 }
 } // namespace
 

@@ -184,7 +184,9 @@ void KTUIDetailTableViewCell::updateControls() {
 /// Whatever says the value in words.
 void KTUIDetailTableViewCell::updateField() {
     if (m_type == Type::Date) {
-        setFieldText(m_date ? textOf(*m_date) : QStringLiteral("-"));
+        setFieldText(m_date             ? textOf(*m_date)
+                     : m_isValueEnabled ? localizedText(QStringLiteral("PickerChoose"))
+                                        : QStringLiteral("-"));
         m_field->setShorterText(m_date ? shortTextOf(*m_date) : QString());
     }
     if (m_type == Type::Time)

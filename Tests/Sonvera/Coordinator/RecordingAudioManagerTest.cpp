@@ -142,6 +142,8 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     int number = 0;
     for (const auto &part : QList<Recording::Pointer>{memo} + splits) {
         EXPECT_EQ(part->title(), u"Room 12 %1"_qs.arg(++number));
+        EXPECT_TRUE(part == memo || part->fileName().startsWith(part->title() + u'.'))
+            << qPrintable(part->fileName());
         EXPECT_EQ(part->tags(), u"tag"_qs);
         EXPECT_EQ(part->sampleRate(), 44100);
         EXPECT_TRUE(list->containsObject(variantOf(part)));

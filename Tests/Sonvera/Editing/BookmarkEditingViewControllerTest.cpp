@@ -74,6 +74,11 @@ TEST_F(BookmarkEditingTest, ChangesNoOtherBookmark) {
     }
 }
 
+TEST_F(BookmarkEditingTest, SaysWhereTheBookmarkIs) {
+    open(false);
+    EXPECT_NE(find<TableViewCell>("10 seconds of 1 minute"), nullptr);
+}
+
 TEST_F(BookmarkEditingTest, DeletesForGood) {
     open(false);
     EXPECT_EQ(editor->numberOfSections(nullptr), 2) << "nothing to delete, no picture";

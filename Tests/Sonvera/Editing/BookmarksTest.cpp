@@ -49,6 +49,16 @@ TEST_F(BookmarksTest, ShowsWherePlayingIs) {
     EXPECT_EQ(screen->tableView()->numberOfRows(0), 3);
 }
 
+TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
+    const auto memo = memoWith({{5, {}}});
+    const auto screen = show(memo);
+    press("Details");
+    QTest::keyClicks(QApplication::focusWidget(), "one");
+    press("Done");
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one"));
+    EXPECT_TRUE(screen->isViewInWindow()) << "the list is back";
+}
+
 TEST_F(BookmarksTest, FollowsToTheNextMemo) {
     const auto first = memoWith({{5, "one"}, {10, "two"}}), next = memoWith({{20, "other"}, {30, "last"}});
     const auto screen = show(first);

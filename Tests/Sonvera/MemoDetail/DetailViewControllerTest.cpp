@@ -2,8 +2,10 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextScale.h"
@@ -420,7 +422,18 @@ TEST_F(DetailViewControllerTest, ShowsThatAnImportedFileHasATranscript) {
     ASSERT_EQ(memo->transcriptionType(), 0);
     detail->setRecording(memo);
     settle();
-    EXPECT_NE(find<QWidget>("Transcript, Yes"), nullptr);
+    EXPECT_NE(find<QWidget>("Transcript, Word"), nullptr);
+}
+
+TEST_F(DetailViewControllerTest, BoostsTheVolumeOnlyWhereThatWorks) {
+    detail->setRecording(newMemo());
+    for (const bool evensOut : {false, true}) {
+        UserDefaults::setNormalizeVolumeFilterEnabled(evensOut);
+        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+        settle();
+        EXPECT_EQ(find<Slider>("Volume boost") != nullptr, evensOut);
+    }
+    UserDefaults::setNormalizeVolumeFilterEnabled(false);
 }
 
 TEST_F(DetailViewControllerTest, SetsAReminder) {

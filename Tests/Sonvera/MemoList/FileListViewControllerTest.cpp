@@ -128,6 +128,18 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     click(second);
     EXPECT_EQ(screens->calls, QStringList{u"open Second"_qs});
     EXPECT_FALSE(screen->canEditRow(screen->tableView(), screen->indexPathOfElement(variantOf(second))));
+    // It would begin another memo.
+    const auto canRecord = [this] {
+        for (auto *child : screen->view()->findChildren<QWidget *>())
+            if (const auto *button = dynamic_cast<Button *>(child);
+                button && button->currentTitle() == u"Record")
+                return button->isEnabled();
+        return false;
+    };
+    coordinator->pause();
+    EXPECT_FALSE(canRecord());
+    coordinator->setRecording(second);
+    EXPECT_TRUE(canRecord());
 }
 
 TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {

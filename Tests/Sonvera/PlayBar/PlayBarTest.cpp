@@ -206,28 +206,6 @@ TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
     EXPECT_EQ(KT_bottomLayoutGuide(*overlay), 0);
 }
 
-TEST_F(PlayBarTest, TipsGoWithoutMovingWhatIsPressed) {
-    UserDefaults::setShowStartupTips(true);
-    UserDefaults::setNextTipIndex(2);
-    auto *bar = find<PlayBar>();
-    auto &content = *overlay->contentViewController();
-    bar->showTip();
-    MainLoop::shared().advance(1);
-    EXPECT_EQ(content.view()->height(), 800 - 72) << "before the first memo";
-    const auto memo = memoOf(20);
-    coordinator->setRecordingList(list);
-    MainLoop::shared().advance(1);
-    const int height = content.view()->height();
-    EXPECT_LT(height, 800 - 72);
-    EXPECT_EQ(UserDefaults::nextTipIndex(), 3);
-    QTest::mousePress(content.view(), Qt::LeftButton);
-    MainLoop::shared().advance(1);
-    EXPECT_EQ(content.view()->height(), height);
-    QTest::mouseRelease(content.view(), Qt::LeftButton);
-    MainLoop::shared().advance(1);
-    EXPECT_EQ(content.view()->height(), 800 - 72);
-}
-
 TEST_F(PlayBarTest, ALongPressShowsTheSettingsOfLogs) {
     UserDefaults::setShowLogSettings(false);
     auto *bar = find<PlayBar>();

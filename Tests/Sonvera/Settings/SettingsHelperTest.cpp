@@ -173,8 +173,12 @@ TEST_F(SettingsHelperTest, FindsFilesThatNoMemoHas) {
 }
 
 TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
-    for (const QString &title : {u"Walk"_qs, u"Sea"_qs, u"Choir"_qs})
+    for (const QString &title : {u"Walk"_qs, u"Sea"_qs})
         list->eraseAndRemoveRecording(addMemo(title));
+    const Url named = Url::fromFilePath(folder.filePath(u"voice-17.m4a"_qs), false);
+    saveSound(named.path(), tone({44100, 1}, 0.3, 440));
+    RecordingFile::recordingFileWithURL(named)->saveMetadata({{RecordingFileMetadataKeyTitle, u"Choir"_qs}});
+    list->eraseAndRemoveRecording(addFile(named));
     const QString picture = folder.filePath(u"Picture.png"_qs);
     FileManager::defaultManager().writeFile("colours", picture);
     const auto trash = KTNSFileManagerTrash::defaultManager();

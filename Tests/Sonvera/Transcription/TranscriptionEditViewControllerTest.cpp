@@ -299,8 +299,8 @@ TEST_F(TranscriptionEditViewControllerTest, CopiesTextAlone) {
 TEST_F(TranscriptionEditViewControllerTest, SendsAFileThatGoesWhenNobodyNeedsIt) {
     const auto editor = open(transcriptOf({"one", "two"}));
     const std::pair<const char *, QString> formats[] = {
-        {"Send as text", "one two"},
-        {"Send with times (WebVTT)",
+        {"As text", "one two"},
+        {"With times (WebVTT)",
             "WEBVTT\n\n00:00:00.000 --> 00:00:01.000\none\n\n00:00:01.000 --> 00:00:02.000\ntwo\n\n"},
     };
     for (const auto &[format, content] : formats) {

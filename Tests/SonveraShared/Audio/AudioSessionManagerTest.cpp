@@ -169,16 +169,16 @@ TEST_F(AudioSessionManagerTest, FollowsDevicesAndServicesThatComeAndGo) {
     takeTold();
     devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .name = u"Desk"_qs});
     EXPECT_EQ(takeTold(), QStringList{changed});
-    EXPECT_EQ(manager->routeDescription(), u"Speaker (2.0) / Desk"_qs);
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / Desk"_qs);
     devices->unplug(u"usb"_qs);
     EXPECT_EQ(takeTold(), QStringList{changed + u'!'});
     // The last microphone goes, and comes back.
     devices->unplug(u"mic"_qs);
     takeTold();
-    EXPECT_EQ(manager->routeDescription(), u"Speaker (2.0) / -"_qs);
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / -"_qs);
     devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_qs, .name = u"Mic"_qs});
     takeTold();
-    EXPECT_EQ(manager->routeDescription(), u"Speaker (2.0) / Mic"_qs);
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / Mic"_qs);
 
     devices->loseServices();
     takeTold();

@@ -156,6 +156,8 @@ TEST_F(DetailCellTest, PickersChangeDatesAndDurations) {
     time->setTime(90061);
     EXPECT_EQ(time->string(), "25:01:01");
     date->setDate(std::nullopt);
+    EXPECT_EQ(date->string(), "Choose…");
+    date->setValueEnabled(false);
     EXPECT_EQ(date->string(), "-");
 }
 
