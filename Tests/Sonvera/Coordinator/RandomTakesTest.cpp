@@ -159,9 +159,11 @@ protected:
     QString history;
 };
 
-// Whatever is done in whatever order: each sound, bookmark and word is where it belongs.
+// Whatever is done in whatever order: each sound, bookmark and word is where it belongs. RANDOM_TAKES_ROUNDS
+// asks for more rounds.
 TEST_F(RandomTakes, StayInTheirPlaces) {
-    for (int seed = 0; seed < 6; ++seed) {
+    const int rounds = std::max(6, qEnvironmentVariableIntValue("RANDOM_TAKES_ROUNDS"));
+    for (int seed = 0; seed < rounds; ++seed) {
         random.seed(unsigned(seed));
         expected = {};
         history = u"seed %1\n"_qs.arg(seed);
