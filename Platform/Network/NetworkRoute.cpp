@@ -3,9 +3,34 @@
 #include <QFile>
 #include <QStringList>
 
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <net/if_arp.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstring>
 #include <limits>
 
 namespace {
+using Choice = bool (*)(const QString &interface);
+
+bool isNotLoopback(const QString &interface) {
+    return interface != u"lo";
+}
+
+/// Whether it is a wire or the air, and no tunnel.
+bool isLocal(const QString &interface) {
+    ifreq request{};
+    const QByteArray name = interface.toLocal8Bit();
+    std::memcpy(request.ifr_name, name.constData(), std::min<size_t>(size_t(name.size()), IFNAMSIZ - 1));
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool isKnown = ::ioctl(socket, SIOCGIFHWADDR, &request) == 0;
+    ::close(socket);
+    return isKnown && request.ifr_hwaddr.sa_family == ARPHRD_ETHER;
+}
+
 struct Route {
     QString interface;
     quint32 metric = std::numeric_limits<quint32>::max();
@@ -13,7 +38,7 @@ struct Route {
 
 // The best route of one of the system's tables, given the columns that matter.
 Route bestRoute(const QString &table, const QList<int> &zeroColumns, int metricColumn, int metricBase,
-    int interfaceColumn) {
+    int interfaceColumn, Choice isWanted) {
     Route best;
     QFile file(table);
     if (!file.open(QFile::ReadOnly))
@@ -26,15 +51,35 @@ Route bestRoute(const QString &table, const QList<int> &zeroColumns, int metricC
             [&](int column) { return columns[column].count(u'0') == columns[column].size(); });
         bool isNumber = false;
         const quint32 metric = columns[metricColumn].toUInt(&isNumber, metricBase);
-        if (isDefault && isNumber && metric < best.metric && columns[interfaceColumn] != u"lo")
+        if (isDefault && isNumber && metric < best.metric && isWanted(columns[interfaceColumn]))
             best = {columns[interfaceColumn], metric};
     }
     return best;
 }
+
+QString defaultInterface(Choice isWanted) {
+    const Route route = bestRoute(QStringLiteral("/proc/net/route"), {1, 7}, 6, 10, 0, isWanted);
+    return route.interface.isNull()
+               ? bestRoute(QStringLiteral("/proc/net/ipv6_route"), {0, 1}, 5, 16, 9, isWanted).interface
+               : route.interface;
+}
 } // namespace
 
 QString defaultRouteInterface() {
-    const Route route = bestRoute(QStringLiteral("/proc/net/route"), {1, 7}, 6, 10, 0);
-    return route.interface.isNull() ? bestRoute(QStringLiteral("/proc/net/ipv6_route"), {0, 1}, 5, 16, 9).interface
-                                    : route.interface;
+    return defaultInterface(isNotLoopback);
+}
+
+QString localNetworkInterface() {
+    QString result = defaultInterface(isLocal);
+    // A local network may do without a way to the internet.
+    ifaddrs *all = nullptr;
+    if (result.isNull() && ::getifaddrs(&all) == 0)
+        for (const ifaddrs *one = all; one && result.isNull(); one = one->ifa_next) {
+            const QString name = QString::fromLocal8Bit(one->ifa_name);
+            if (one->ifa_flags & IFF_RUNNING && one->ifa_addr && one->ifa_addr->sa_family == AF_INET &&
+                isLocal(name))
+                result = name;
+        }
+    ::freeifaddrs(all);
+    return result;
 }

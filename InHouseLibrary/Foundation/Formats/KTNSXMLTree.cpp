@@ -185,6 +185,7 @@ KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, 
     if (size == 0 || !parser->wellFormed)
         fail(parseError, Error(QStringLiteral("NSXMLParserErrorDomain"), parser->errNo,
                              QString::fromUtf8(parser->lastError.message).trimmed()));
+    m_areNamespacesKnown = parser->nsWellFormed;
     m_currentNode = nullptr;
     return m_root;
 }

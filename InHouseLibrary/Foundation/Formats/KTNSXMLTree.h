@@ -67,6 +67,8 @@ public:
     KTNSXMLTreeNode::Pointer parseXMLData(const QByteArray &data, Error *parseError = nullptr);
 
     const KTNSXMLTreeNode::Pointer &root() const { return m_root; }
+    /// Whether every prefix stands for a namespace. That one doesn't is no error otherwise.
+    bool areNamespacesKnown() const { return m_areNamespacesKnown; }
     /// The element being filled.
     const KTNSXMLTreeNode::Pointer &currentNode() const { return m_currentNode; }
 
@@ -77,6 +79,7 @@ private:
     void endElement();
 
     KTNSXMLTreeNode::Pointer m_root;
+    bool m_areNamespacesKnown = true;
     KTNSXMLTreeNode::Pointer m_currentNode;
     /// The text since the last start or end of an element.
     QString m_text;

@@ -1,0 +1,141 @@
+#include "InHouseLibrary/Server/KTNSHTTPAuthenticationManager.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Server/KTNSHTTPConnection.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QMessageAuthenticationCode>
+#include <QRandomGenerator>
+
+namespace {
+constexpr double nonceLife = 600;
+/// A client may use a count again for what it asks for at the same time.
+constexpr double sameCountLife = 30;
+
+const QString authorizationField = QStringLiteral("Authorization");
+
+QByteArray randomBytes(qsizetype size) {
+    QByteArray bytes(size, Qt::Uninitialized);
+    QRandomGenerator::system()->generate(bytes.begin(), bytes.end());
+    return bytes;
+}
+} // namespace
+
+KTNSHTTPAuthenticationManager::KTNSHTTPAuthenticationManager()
+    : m_secret(randomBytes(32)) {}
+
+QString KTNSHTTPAuthenticationManager::singleUser() const {
+    const std::lock_guard lock(monitor());
+    return m_singleUser;
+}
+
+void KTNSHTTPAuthenticationManager::setSingleUser(const QString &user) {
+    const std::lock_guard lock(monitor());
+    m_singleUser = user;
+}
+
+QString KTNSHTTPAuthenticationManager::singlePassword() const {
+    const std::lock_guard lock(monitor());
+    return m_singlePassword;
+}
+
+void KTNSHTTPAuthenticationManager::setSinglePassword(const QString &password) {
+    const std::lock_guard lock(monitor());
+    m_singlePassword = password;
+}
+
+QString KTNSHTTPAuthenticationManager::realmForRequest(const KTNSHTTPRequest::Pointer &) {
+    return Identity::name;
+}
+
+QString KTNSHTTPAuthenticationManager::passwordForUser(const QString &user) {
+    const std::lock_guard lock(monitor());
+    return !user.isNull() && user == m_singleUser && !m_singlePassword.isEmpty() ? m_singlePassword
+                                                                                 : QString();
+}
+
+bool KTNSHTTPAuthenticationManager::isValidAuthenticationForRequest(const KTNSHTTPRequest::Pointer &request) {
+    if (shouldUseDigestAuthenticationForRequest(request))
+        return digestLogin(request) == Login::Valid;
+    return !shouldUseBasicAuthenticationForRequest(request) || isBasicLogin(request);
+}
+
+KTNSHTTPAuthenticationManager::Login KTNSHTTPAuthenticationManager::digestLogin(
+    const KTNSHTTPRequest::Pointer &request) {
+    const QString header = request->valueForHeaderName(authorizationField);
+    const auto value = [&](const char *name) {
+        return KTNSHTTPRequest::valueOfParameterName(QString::fromLatin1(name), header);
+    };
+    const QString user = value("username"), uri = value("uri"), nonce = value("nonce"),
+                  countText = value("nc");
+    const QString password = passwordForUser(user);
+    const auto connection = request->connection();
+    if (password.isNull() || uri != request->target() || !connection)
+        return Login::Refused;
+    const QString user1 = KT_md5HexString(format("%@:%@:%@", user, realmForRequest(request), password));
+    const QString request1 = KT_md5HexString(format("%@:%@", request->method(), uri));
+    if (value("response") != KT_md5HexString(format("%@:%@:%@:%@:%@:%@", user1, nonce, countText,
+                                 value("cnonce"), value("qop"), request1)))
+        return Login::Refused;
+
+    KTNSHTTPConnection::Login &login = connection->login();
+    const double now = MainLoop::shared().uptime();
+    const quint64 count = countText.toULongLong(nullptr, 16);
+    if (nonce != login.nonce)
+        login = {.nonce = nonce};
+    if (!isRecent(nonce) || count < login.count ||
+        (count == login.count && now - login.lastUse >= sameCountLife))
+        return Login::Outdated;
+    login.count = count;
+    login.lastUse = now;
+    return Login::Valid;
+}
+
+bool KTNSHTTPAuthenticationManager::isBasicLogin(const KTNSHTTPRequest::Pointer &request) {
+    const QString header = request->valueForHeaderName(authorizationField);
+    const QString pair = QString::fromUtf8(KT_dataFromBase64Value(header.section(u' ', 1, 1)));
+    const QString password = passwordForUser(pair.section(u':', 0, 0));
+    return !password.isNull() && pair.section(u':', 1) == password;
+}
+
+void KTNSHTTPAuthenticationManager::replyUnauthorizedRequest(const KTNSHTTPRequest::Pointer &request) {
+    const auto connection = request->connection();
+    if (!connection)
+        return;
+    HttpHeaders headers;
+    headers.set(QStringLiteral("Content-Type"), QStringLiteral("text/html; charset=utf-8"));
+    const QString challenge = QStringLiteral("WWW-Authenticate");
+    if (shouldUseDigestAuthenticationForRequest(request)) {
+        // Then the client logs in again by itself, and its user isn't asked.
+        const bool isOutdated = digestLogin(request) == Login::Outdated;
+        connection->login() = {.nonce = newNonce()};
+        headers.set(
+            challenge, format("Digest realm=\"%@\", qop=\"auth\", nonce=\"%@\"%@", realmForRequest(request),
+                           connection->login().nonce, isOutdated ? ", stale=true" : ""));
+    } else if (shouldUseBasicAuthenticationForRequest(request)) {
+        headers.set(challenge, QStringLiteral("Basic realm=\"iOS\""));
+    }
+    const QString text = localizedText(QStringLiteral("HTTPServerAuthFailed"));
+    connection->replyWithStatusCode(401, headers,
+        KTNSData64::dataWithData(format("<html><body>%@</body></html>", text.toHtmlEscaped()).toUtf8()));
+}
+
+// A nonce is the second in which it was made, with a signature.
+
+QString KTNSHTTPAuthenticationManager::newNonce() const {
+    const QString moment = QString::number(qint64(MainLoop::shared().uptime()), 16);
+    return moment + u'-' + signature(moment);
+}
+
+QString KTNSHTTPAuthenticationManager::signature(const QString &moment) const {
+    return QString::fromLatin1(
+        QMessageAuthenticationCode::hash(moment.toLatin1(), m_secret, QCryptographicHash::Sha256).toHex());
+}
+
+bool KTNSHTTPAuthenticationManager::isRecent(const QString &nonce) const {
+    const QString moment = nonce.section(u'-', 0, 0);
+    return double(moment.toLongLong(nullptr, 16)) + nonceLife > MainLoop::shared().uptime() &&
+           nonce.section(u'-', 1) == signature(moment);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "InHouseLibrary/Server/KTNSHTTPRequest.h"
+
+/// Decides who may use the server: one user with one password, or, with both schemes off, everybody.
+///
+/// Called on the connections' threads, and set from any. A nonce is accepted for ten minutes, by whatever
+/// connection; it says itself when it was made, so that nothing is kept for clients that never come back.
+class KTNSHTTPAuthenticationManager : public Object {
+public:
+    KTNSHTTPAuthenticationManager();
+
+    bool isValidAuthenticationForRequest(const KTNSHTTPRequest::Pointer &request);
+    /// Answers with what the client needs to log in.
+    void replyUnauthorizedRequest(const KTNSHTTPRequest::Pointer &request);
+
+    bool usesDigestAuthentication() const { return m_usesDigest; }
+    void setUsesDigestAuthentication(bool uses) { m_usesDigest = uses; }
+    /// Counts where Digest is off.
+    bool usesBasicAuthentication() const { return m_usesBasic; }
+    void setUsesBasicAuthentication(bool uses) { m_usesBasic = uses; }
+    QString singleUser() const;
+    void setSingleUser(const QString &user);
+    QString singlePassword() const;
+    /// With an empty one nobody gets in.
+    void setSinglePassword(const QString &password);
+
+protected:
+    virtual bool shouldUseDigestAuthenticationForRequest(const KTNSHTTPRequest::Pointer &) {
+        return m_usesDigest;
+    }
+    virtual bool shouldUseBasicAuthenticationForRequest(const KTNSHTTPRequest::Pointer &) {
+        return m_usesBasic;
+    }
+    virtual QString realmForRequest(const KTNSHTTPRequest::Pointer &request);
+    /// Null for an unknown user.
+    virtual QString passwordForUser(const QString &user);
+
+private:
+    enum class Login { Refused, Outdated, Valid };
+    Login digestLogin(const KTNSHTTPRequest::Pointer &request);
+    bool isBasicLogin(const KTNSHTTPRequest::Pointer &request);
+    QString newNonce() const;
+    QString signature(const QString &moment) const;
+    bool isRecent(const QString &nonce) const;
+
+    /// Of this server alone.
+    const QByteArray m_secret;
+    std::atomic<bool> m_usesDigest = true, m_usesBasic = false;
+    QString m_singleUser, m_singlePassword;
+};
