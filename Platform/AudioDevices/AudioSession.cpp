@@ -432,11 +432,9 @@ void AudioSession::noteRoute(RouteChangeReason reason, bool isNews) {
     if (dataSources(before.outputs) != dataSources(m_route.outputs))
         keys << QStringLiteral("outputDataSources");
     if (!keys.isEmpty()) {
-        MainLoop::shared().post([weak = weak_from_this(), keys] {
-            if (const auto self = weak.lock()) {
-                for (const QString &key : keys)
-                    const ChangeScope change(self.get(), key);
-            }
+        onMainWhileAlive(this, [keys](AudioSession &self) {
+            for (const QString &key : keys)
+                const ChangeScope change(&self, key);
         });
     }
     if (isNews || before != m_route)
@@ -444,9 +442,8 @@ void AudioSession::noteRoute(RouteChangeReason reason, bool isNews) {
 }
 
 void AudioSession::post(const QString &name, const QVariantMap &userInfo) {
-    MainLoop::shared().post([weak = weak_from_this(), name, userInfo] {
-        if (const auto self = weak.lock())
-            NotificationCenter::defaultCenter().post(name, self, userInfo);
+    onMainWhileAlive(this, [name, userInfo](AudioSession &self) {
+        NotificationCenter::defaultCenter().post(name, self.sharedFrom(&self), userInfo);
     });
 }
 

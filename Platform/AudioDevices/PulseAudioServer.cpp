@@ -335,9 +335,8 @@ void PulseAudioServer::waitForPorts() {
 }
 
 void PulseAudioServer::tell(std::function<void()> call) {
-    MainLoop::shared().post([weak = weak_from_this(), call = std::move(call)] {
-        const auto self = weak.lock();
-        if (self && !self->m_isClosed)
+    onMainWhileAlive(this, [call = std::move(call)](const PulseAudioServer &self) {
+        if (!self.m_isClosed)
             call();
     });
 }

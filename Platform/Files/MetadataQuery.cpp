@@ -130,11 +130,8 @@ bool MetadataQuery::start() {
     const auto container = CloudContainer::shared();
     if (!container || container->identityToken().isNull())
         return false;
-    const auto changed = [weak = weak_from_this()](const Change &) {
-        if (const auto self = weak.lock())
-            static_cast<MetadataQuery &>(*self).scheduleUpdate();
-    };
-    Observation transfers = container->observe(QStringLiteral("transfers"), changed);
+    Observation transfers =
+        container->observe(QStringLiteral("transfers"), whileAlive(this, &MetadataQuery::scheduleUpdate));
     {
         const std::lock_guard lock(monitor());
         if (m_container)
@@ -186,19 +183,17 @@ void MetadataQuery::scheduleUpdate() {
     const std::lock_guard lock(monitor());
     if (!m_container || m_update.isValid())
         return;
-    m_update = MainLoop::shared().after(m_interval, [weak = weak_from_this()] {
-        if (const auto self = weak.lock())
-            static_cast<MetadataQuery &>(*self).gather();
-    });
+    m_update = MainLoop::shared().after(m_interval, whileAlive(this, &MetadataQuery::gather));
 }
 
 void MetadataQuery::gather() {
     const std::lock_guard lock(monitor());
     if (!m_container)
         return;
-    const auto work = [weak = weak_from_this(), round = ++m_lastRound, container = m_container,
-                          scopes = m_scopes, predicate = m_predicate, sortKey = m_sortKey,
-                          isAscending = m_isAscending, queue = m_queue ? m_queue : DispatchQueue::main()] {
+    const auto deliver = whileAlive(this, &MetadataQuery::deliver);
+    const auto work = [deliver, round = ++m_lastRound, container = m_container, scopes = m_scopes,
+                          predicate = m_predicate, sortKey = m_sortKey, isAscending = m_isAscending,
+                          queue = m_queue ? m_queue : DispatchQueue::main()] {
         QList<std::shared_ptr<MetadataItem>> found;
         const FileManager &files = FileManager::defaultManager();
         for (const Url &scope : scopes.isEmpty() ? QList<Url>{container->documentsURL()} : scopes) {
@@ -214,10 +209,7 @@ void MetadataQuery::gather() {
                     compareValues(left->valueForAttribute(sortKey), right->valueForAttribute(sortKey));
                 return isAscending ? order < 0 : order > 0;
             });
-        queue->async([weak, round, found] {
-            if (const auto self = weak.lock())
-                static_cast<MetadataQuery &>(*self).deliver(round, found);
-        });
+        queue->async([deliver, round, found] { deliver(round, found); });
     };
     DispatchQueue::global()->async(work);
 }

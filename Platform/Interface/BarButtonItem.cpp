@@ -118,9 +118,6 @@ QWidget *BarButtonItem::makeView(QWidget *bar, bool isToolbar, bool isStacked) {
     const auto self = sharedFrom(this);
     observeFor(button, self, changeKey,
         [this, button, isToolbar, isStacked](const Change &) { configure(button, isToolbar, isStacked); });
-    button->addHandler(Control::PrimaryAction, [weak = std::weak_ptr(self)] {
-        if (const auto item = weak.lock())
-            item->perform();
-    });
+    button->addHandler(Control::PrimaryAction, whileAlive(this, &BarButtonItem::perform));
     return button;
 }

@@ -73,3 +73,14 @@ template <typename T, typename Call>
 void onMainWhileAlive(T *object, Call call) {
     MainLoop::shared().post(whileAlive(object, std::move(call)));
 }
+
+/// For other threads to call: each time, the call is posted to the main thread, with copies of its arguments,
+/// and comes only if the object still lives then. Gets the object first, as with whileAlive().
+///
+///     queue->async([show = postedWhileAlive(this, &Screen::show)] { show(search()); });
+template <typename T, typename Call>
+auto postedWhileAlive(T *object, Call call) {
+    return [call = whileAlive(object, std::move(call))](const auto &...arguments) {
+        MainLoop::shared().post([call, arguments...] { call(arguments...); });
+    };
+}

@@ -164,14 +164,24 @@ std::shared_ptr<T> make(Arguments &&...arguments) {
     }
 }
 
-/// A call that comes only while the object lives, which it doesn't keep alive. Gets the object first. For
-/// calls that return nothing.
+/// Without the arguments if the call takes nothing but the object.
+template <typename Call, typename T, typename... Arguments>
+void callWith(const Call &call, T &object, Arguments &&...arguments) {
+    if constexpr (std::is_invocable_v<const Call &, T &, Arguments...>)
+        std::invoke(call, object, std::forward<Arguments>(arguments)...);
+    else
+        std::invoke(call, object);
+}
+
+/// A call that comes only while the object lives, which it doesn't keep alive. Gets the object first, then
+/// what it is called with, unless it takes nothing but the object. For calls that return nothing.
+///
+///     center.addObserver(name, whileAlive(this, &Screen::update));
 template <typename T, typename Call>
 auto whileAlive(T *object, Call call) {
-    return [weak = std::weak_ptr(object->sharedFrom(object)), call = std::move(call)](
-               auto &&...arguments) mutable {
+    return [weak = object->weak_from_this(), call = std::move(call)](auto &&...arguments) {
         if (const auto living = weak.lock())
-            std::invoke(call, *living, std::forward<decltype(arguments)>(arguments)...);
+            callWith(call, static_cast<T &>(*living), std::forward<decltype(arguments)>(arguments)...);
     };
 }
 

@@ -124,13 +124,8 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         ++change;
         if (std::exchange(isWriteScheduled, true))
             return;
-        const std::weak_ptr<Private> weak = weak_from_this();
-        Timer timer = MainLoop::shared().after(writeDelaySeconds, [weak] {
-            DispatchQueue::global()->async([weak] {
-                if (const auto self = weak.lock())
-                    self->write();
-            });
-        });
+        Timer timer = MainLoop::shared().after(writeDelaySeconds,
+            [write = whileAlive(this, &Private::write)] { DispatchQueue::global()->async(write); });
         timer.release();
     }
 
@@ -272,10 +267,7 @@ Defaults::Defaults(const QString &path)
     : d(std::make_shared<Private>(path)) {
     d->managed = managedValues();
     d->activation = NotificationCenter::defaultCenter().addObserver(
-        AppLifecycle::didBecomeActive, [weak = std::weak_ptr(d)](const Notification &) {
-            if (const auto self = weak.lock())
-                self->readManagedValues();
-        });
+        AppLifecycle::didBecomeActive, whileAlive(d.get(), &Private::readManagedValues));
 }
 
 Defaults::~Defaults() {

@@ -115,13 +115,12 @@ void BookmarkEditingViewController::showPicture() {
         return;
     const auto shown = editedBookmark();
     loadBookmarkPicture(shown, PictureCell::LargestPicture * 3,
-        [weak = std::weak_ptr(sharedFrom(this)), picture = m_newPicture](const QImage &image) {
-            const auto self = weak.lock();
-            if (!self || self->m_newPicture != picture)
+        whileAlive(this, [picture = m_newPicture](BookmarkEditingViewController &self, const QImage &image) {
+            if (self.m_newPicture != picture)
                 return;
-            self->m_pictureCell->setPicture(image);
-            self->tableView()->reloadData();
-        });
+            self.m_pictureCell->setPicture(image);
+            self.tableView()->reloadData();
+        }));
 }
 
 QList<BookmarkEditingViewController::Row> BookmarkEditingViewController::shownRows() const {
@@ -179,10 +178,7 @@ void BookmarkEditingViewController::didSelectRow(TableView *table, const IndexPa
         break;
     case Row::Picture:
         if (isEditing())
-            choosePictureFile(*this, [weak = std::weak_ptr(sharedFrom(this))](const QByteArray &data) {
-                if (const auto self = weak.lock())
-                    self->setPicture(data);
-            });
+            choosePictureFile(*this, whileAlive(this, &BookmarkEditingViewController::setPicture));
         else
             showBookmarkPicture(*this, m_bookmark, true);
         break;

@@ -70,10 +70,7 @@ void loadBookmarkPicture(
 void showBookmarkPicture(ViewController &screen, const Bookmark::Pointer &bookmark, bool canSave) {
     auto viewer = make<KTUIImageViewController>();
     viewer->setTitle(localizedText("Picture"));
-    loadBookmarkPicture(bookmark, {}, [weak = std::weak_ptr(viewer)](const QImage &image) {
-        if (const auto viewer = weak.lock())
-            viewer->setImage(image);
-    });
+    loadBookmarkPicture(bookmark, {}, whileAlive(viewer.get(), &KTUIImageViewController::setImage));
     BarButtonItems save;
     if (canSave)
         save << BarButtonItem::withIcon("download", localizedText("SaveAsButtonTitle"),

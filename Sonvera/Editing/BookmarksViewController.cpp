@@ -151,18 +151,17 @@ TableViewCell *BookmarksViewController::cellForRow(TableView *table, const Index
 
 void BookmarksViewController::showThumbnail(const Bookmark::Pointer &bookmark) {
     m_thumbnails.insert(bookmark.get(), {});
-    loadBookmarkPicture(
-        bookmark, ThumbnailSize, [weak = std::weak_ptr(sharedFrom(this)), bookmark](const QImage &image) {
-            const auto self = weak.lock();
-            if (!self || !self->m_thumbnails.contains(bookmark.get()))
+    loadBookmarkPicture(bookmark, ThumbnailSize,
+        whileAlive(this, [bookmark](BookmarksViewController &self, const QImage &image) {
+            if (!self.m_thumbnails.contains(bookmark.get()))
                 return;
-            self->m_thumbnails.insert(bookmark.get(), image);
-            for (const IndexPath &path : self->tableView()->visibleRows()) {
-                auto *cell = static_cast<BookmarkCell *>(self->tableView()->cellForRow(path));
+            self.m_thumbnails.insert(bookmark.get(), image);
+            for (const IndexPath &path : self.tableView()->visibleRows()) {
+                auto *cell = static_cast<BookmarkCell *>(self.tableView()->cellForRow(path));
                 if (cell && objectOf(cell->info()) == bookmark)
                     cell->setMiddleImage(image);
             }
-        });
+        }));
 }
 
 void BookmarksViewController::didSelectRow(TableView *table, const IndexPath &path) {

@@ -279,10 +279,7 @@ void RefactorRecordingViewController::doneAction() {
         Alert::Style::ActionSheet);
     const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
         alert->addActionWithTitle(
-            title, style, [weak = std::weak_ptr(sharedFrom(this)), replaces](const Alert::Action &) {
-                if (const auto self = weak.lock())
-                    self->convert(replaces);
-            });
+            title, style, whileAlive(this, [replaces](auto &self) { self.convert(replaces); }));
     };
     add(localizedText("CreateCopy"), AlertAction::Style::Default, false);
     add(localizedText("Replace"), AlertAction::Style::Destructive, true);

@@ -43,25 +43,18 @@ void MessagesViewController::init(const RecordingList::Pointer &list) {
     });
 
     // Known long before the welcome is read.
-    const std::weak_ptr weak = sharedFrom(this);
     if (!UserDefaults::isAskedForActivatingiCloud() && !UserDefaults::isUseiCloud()) {
-        DispatchQueue::global()->async([weak] {
+        const auto tell = postedWhileAlive(
+            this, [](MessagesViewController &self, bool exists) { self.m_asksForCloud = exists; });
+        DispatchQueue::global()->async([tell] {
             const auto container = CloudContainer::shared();
-            const bool exists = container && container->containerURL();
-            MainLoop::shared().post([weak, exists] {
-                if (const auto self = weak.lock())
-                    self->m_asksForCloud = exists;
-            });
+            tell(container && container->containerURL());
         });
-        RecordingList::requestHasUbiquitousRecordingsWithHandler([weak](bool hasMemos) {
-            if (const auto self = weak.lock())
-                self->m_hasCloudMemos = hasMemos;
-        });
+        RecordingList::requestHasUbiquitousRecordingsWithHandler(whileAlive(
+            this, [](MessagesViewController &self, bool hasMemos) { self.m_hasCloudMemos = hasMemos; }));
     }
-    NotificationManager::sharedManager()->getCanNotificationsShowAlerts([weak](bool canShow) {
-        if (const auto self = weak.lock())
-            self->m_canRemind = canShow;
-    });
+    NotificationManager::sharedManager()->getCanNotificationsShowAlerts(
+        whileAlive(this, [](MessagesViewController &self, bool canShow) { self.m_canRemind = canShow; }));
 }
 
 QImage MessagesViewController::imageForMessageIdentifier(qint64 identifier) const {

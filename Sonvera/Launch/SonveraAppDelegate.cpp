@@ -156,10 +156,7 @@ void SonveraAppDelegate::observe(const QString &notification, void (SonveraAppDe
 
 void SonveraAppDelegate::loadMemos() {
     SetupManager::sharedManager()->genericSetupWithCompletion(
-        [weak = std::weak_ptr(sharedFrom(this))](const Error &error) {
-            if (const auto self = weak.lock())
-                self->memosDidLoad(error);
-        });
+        whileAlive(this, &SonveraAppDelegate::memosDidLoad));
 }
 
 void SonveraAppDelegate::memosDidLoad(const Error &error) {
@@ -187,11 +184,10 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
 
 void SonveraAppDelegate::showMessages() {
     const auto &setup = *SetupManager::sharedManager();
-    const auto completion = [weak = std::weak_ptr(sharedFrom(this))] {
-        const auto self = weak.lock();
-        if (self && std::exchange(self->m_recordsAtStart, false))
-            self->startAutoRecord();
-    };
+    const auto completion = whileAlive(this, [](SonveraAppDelegate &self) {
+        if (std::exchange(self.m_recordsAtStart, false))
+            self.startAutoRecord();
+    });
     const auto &screen = m_screens->rootViewController();
     if (setup.isFirstRun()) {
         const auto messages = make<MessagesViewController>(m_list);

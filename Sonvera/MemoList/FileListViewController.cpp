@@ -349,17 +349,14 @@ void FileListViewController::commitEditing(TableView *, EditingStyle, const Inde
 void FileListViewController::deleteRecordings(const QVariantList &elements) {
     m_goesOn = true;
     MemoDeletion::deleteRecordings(
-        recordingsOf(elements), m_coordinator, sharedFrom(this), [weak = std::weak_ptr(sharedFrom(this))] {
-            const auto self = weak.lock();
-            if (!self)
-                return;
-            if (self->isSelecting()) {
+        recordingsOf(elements), m_coordinator, sharedFrom(this), whileAlive(this, [](auto &self) {
+            if (self.isSelecting()) {
                 // The toolbar goes.
-                self->focusList();
-                self->setSelecting(false, true);
+                self.focusList();
+                self.setSelecting(false, true);
             }
-            self->updateRows();
-        });
+            self.updateRows();
+        }));
 }
 
 void FileListViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {

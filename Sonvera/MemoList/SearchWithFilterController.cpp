@@ -98,19 +98,18 @@ void SearchWithFilterController::search() {
         return;
     m_progress = KTNSProgress::progress();
     m_progress->setTag(SearchTag);
-    searchQueue()->async([self = std::weak_ptr(sharedFrom(this)), elements = m_list->array(),
+    const auto show = postedWhileAlive(
+        this, [progress = m_progress](SearchWithFilterController &self, const QVariantList &found) {
+            if (self.m_progress != progress)
+                return;
+            self.m_progress = nullptr;
+            self.m_handler(found);
+        });
+    searchQueue()->async([show, elements = m_list->array(),
                              list = std::dynamic_pointer_cast<RecordingListWithDBStorage>(m_list), search,
                              scope = m_bar->selectedScope(), progress = m_progress] {
-        if (progress->isCanceled())
-            return;
-        const QVariantList found = find(elements, list, search, scope, progress);
-        MainLoop::shared().post([self, found, progress] {
-            const auto controller = self.lock();
-            if (!controller || controller->m_progress != progress)
-                return;
-            controller->m_progress = nullptr;
-            controller->m_handler(found);
-        });
+        if (!progress->isCanceled())
+            show(find(elements, list, search, scope, progress));
     });
 }
 

@@ -9,9 +9,6 @@ std::shared_ptr<NavigationController> sheetAround(
     const std::shared_ptr<Screen> &screen, const QSize &size, void (Screen::*cancel)()) {
     const auto sheet = make<NavigationController>(screen);
     sheet->setPreferredContentSize(size);
-    sheet->presentation()->setEscape([weak = std::weak_ptr(screen), cancel] {
-        if (const auto screen = weak.lock())
-            (screen.get()->*cancel)();
-    });
+    sheet->presentation()->setEscape(whileAlive(screen.get(), cancel));
     return sheet;
 }

@@ -62,18 +62,13 @@ void LostPicturesViewController::viewDidAppear(bool animated) {
 }
 
 void LostPicturesViewController::performSearch() {
+    const auto show = postedWhileAlive(this, [](LostPicturesViewController &self, const Found &found) {
+        self.m_problem = found.problem;
+        self.setLostPictures(found.paths);
+    });
     // The list is loaded there: whoever waits in the queue finds it complete.
     RecordingList::listOperationQueue()->async(
-        [weak = std::weak_ptr(sharedFrom(this)), list = RecordingList::sharedRecordingList()] {
-            const Found found = findLostPictures(*list);
-            MainLoop::shared().post([weak, found] {
-                const auto self = weak.lock();
-                if (!self)
-                    return;
-                self->m_problem = found.problem;
-                self->setLostPictures(found.paths);
-            });
-        });
+        [show, list = RecordingList::sharedRecordingList()] { show(findLostPictures(*list)); });
 }
 
 void LostPicturesViewController::setLostPictures(const std::optional<QStringList> &paths) {
@@ -109,15 +104,12 @@ TableViewCell *LostPicturesViewController::cellForRow(TableView *table, const In
 void LostPicturesViewController::showPicture(const QString &path) {
     m_pictures.insert(path, {});
     loadBookmarkPicture(bookmarkWithPicture(path), PictureCell::LargestPicture * 2,
-        [weak = std::weak_ptr(sharedFrom(this)), path](const QImage &image) {
-            const auto self = weak.lock();
-            if (!self)
-                return;
-            self->m_pictures.insert(path, image);
-            const qsizetype row = self->m_lostPictures ? self->m_lostPictures->indexOf(path) : -1;
-            if (auto *cell = dynamic_cast<PictureCell *>(self->tableView()->cellForRow({0, int(row)})))
+        whileAlive(this, [path](LostPicturesViewController &self, const QImage &image) {
+            self.m_pictures.insert(path, image);
+            const qsizetype row = self.m_lostPictures ? self.m_lostPictures->indexOf(path) : -1;
+            if (auto *cell = dynamic_cast<PictureCell *>(self.tableView()->cellForRow({0, int(row)})))
                 cell->setPicture(image);
-        });
+        }));
 }
 
 QString LostPicturesViewController::titleForFooter(TableView *, int) {
@@ -136,16 +128,14 @@ void LostPicturesViewController::didSelectRow(TableView *table, const IndexPath 
 
 void LostPicturesViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {
     DispatchQueue::global()->async(
-        [weak = std::weak_ptr(sharedFrom(this)), file = m_lostPictures->at(path.row)] {
+        [didDelete = postedWhileAlive(this, &LostPicturesViewController::didDelete),
+            file = m_lostPictures->at(path.row)] {
             Error error;
             if (!FileManager::defaultManager().removeItem(file, &error) && !error.isNoSuchFile()) {
                 ModelAlert{localizedText("DeletingFailedTitle"), error.localizedDescription(), {}}.present();
                 return;
             }
-            MainLoop::shared().post([weak, file] {
-                if (const auto self = weak.lock())
-                    self->didDelete(file);
-            });
+            didDelete(file);
         });
 }
 

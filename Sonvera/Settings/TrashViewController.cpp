@@ -143,18 +143,13 @@ void TrashViewController::viewWillAppear(bool animated) {
 
 void TrashViewController::reload() {
     const bool isRecording = RecordingAudioManager::sharedRecordingAudioManager()->isOpenForRecording();
-    queue()->async([weak = std::weak_ptr(sharedFrom(this)), isRecording] {
-        const Items items = loadItems(isRecording);
-        MainLoop::shared().post([weak, items] {
-            const auto self = weak.lock();
-            if (!self)
-                return;
-            self->m_items = items;
-            self->m_isLoaded = true;
-            self->tableView()->reloadData();
-            self->updateButtons();
-        });
+    const auto show = postedWhileAlive(this, [](TrashViewController &self, const Items &items) {
+        self.m_items = items;
+        self.m_isLoaded = true;
+        self.tableView()->reloadData();
+        self.updateButtons();
     });
+    queue()->async([show, isRecording] { show(loadItems(isRecording)); });
     updateTrashSize();
 }
 
@@ -199,10 +194,7 @@ QList<TrashViewController::Item> TrashViewController::checkedItems() {
 }
 
 std::function<void()> TrashViewController::reloader() {
-    return [weak = std::weak_ptr(sharedFrom(this))] {
-        if (const auto self = weak.lock())
-            self->reload();
-    };
+    return whileAlive(this, &TrashViewController::reload);
 }
 
 void TrashViewController::restoreChecked() {

@@ -39,13 +39,8 @@ void Coordinator::setupController(const Controller &) {
     editor->setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
     loadTranscription(loading);
     // What is recognised while recording comes by way of the memo.
-    m_observation = m_recording->observe(
-        Recording::transcriptionTypeKey, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
-            MainLoop::shared().post([weak] {
-                if (const auto self = weak.lock())
-                    self->loadTranscription(nullptr);
-            });
-        });
+    m_observation = m_recording->observe(Recording::transcriptionTypeKey,
+        postedWhileAlive(this, [](Coordinator &self) { self.loadTranscription(nullptr); }));
 }
 
 void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {

@@ -72,16 +72,14 @@ void Editor::viewWillAppear(bool animated) {
     const auto around = navigationController();
     if (!around || std::exchange(m_isPresentationSetUp, true))
         return;
-    const std::weak_ptr weak = sharedFrom(this);
-    around->presentation()->setShouldEnd([weak] {
+    around->presentation()->setShouldEnd([weak = std::weak_ptr(sharedFrom(this))] {
         const auto self = weak.lock();
         return !self || !self->m_isDirty;
     });
-    around->presentation()->addEndHandler([weak](Presentation::End how) {
-        const auto self = weak.lock();
-        if (self && self->m_isDirty && how == Presentation::End::WindowClosed)
-            self->doneAction();
-    });
+    around->presentation()->addEndHandler(whileAlive(this, [](Editor &self, Presentation::End how) {
+        if (self.m_isDirty && how == Presentation::End::WindowClosed)
+            self.doneAction();
+    }));
 }
 
 void Editor::viewDidAppear(bool animated) {
@@ -283,27 +281,27 @@ void Editor::share(Format format) {
     const bool hasTimes = format == Format::WebVTT;
     const QString content = hasTimes ? transcription().VTTString() : text();
     const QString name = m_baseFileName + (hasTimes ? ".vtt" : ".txt");
-    DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), content, name] {
+    const auto present = postedWhileAlive(this, [content](Editor &self, const Url &file,
+                                                    const std::shared_ptr<void> &kept, const Error &error) {
+        if (!self.isViewInWindow())
+            return;
+        if (error)
+            KTUIAlertControllerManager::infoAlertControllerWithTitle(
+                localizedText("Alert-Title-TranscriptNotSent"), error.localizedDescription())
+                ->presentFromViewController(self.sharedFrom(&self));
+        else if (QWidget *button = self.m_shareItem->view())
+            QObject::connect(KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept),
+                &QMenu::triggered, [](const QAction *action) {
+                    KTAKAnalyticsHelper::logEvent(
+                        u"Share/Sent transcription to App"_qs, u"ActivityType"_qs, action->data().toString());
+                });
+    });
+    DispatchQueue::global()->async([present, content, name] {
         const Url file = KT_sharedTemporaryFileURLWithName(name);
         const std::shared_ptr<void> kept(nullptr,
             [file](void *) { DispatchQueue::global()->async([file] { KT_removeTemporaryFileURL(file); }); });
         Error error;
         FileManager::defaultManager().writeFile(content.toUtf8(), file.path(), &error);
-        MainLoop::shared().post([weak, content, file, kept, error] {
-            const auto self = weak.lock();
-            if (!self || !self->isViewInWindow())
-                return;
-            if (error)
-                KTUIAlertControllerManager::infoAlertControllerWithTitle(
-                    localizedText("Alert-Title-TranscriptNotSent"), error.localizedDescription())
-                    ->presentFromViewController(self);
-            else if (QWidget *button = self->m_shareItem->view())
-                QObject::connect(
-                    KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept),
-                    &QMenu::triggered, [](const QAction *action) {
-                        KTAKAnalyticsHelper::logEvent(u"Share/Sent transcription to App"_qs,
-                            u"ActivityType"_qs, action->data().toString());
-                    });
-        });
+        present(file, kept, error);
     });
 }

@@ -269,17 +269,14 @@ void Screen::chooseLanguage() {
 }
 
 void Screen::followFetching() {
-    m_fetchingTimer = MainLoop::shared().repeat(0.5, [weak = std::weak_ptr(sharedFrom(this))] {
-        const auto self = weak.lock();
-        if (!self)
-            return;
-        const QVariantList values = self->values();
+    m_fetchingTimer = MainLoop::shared().repeat(0.5, whileAlive(this, [](Screen &self) {
+        const QVariantList values = self.values();
         if (std::ranges::none_of(
                 values, [](const QVariant &value) { return bool(objectOf<Service>(value)->preparation()); }))
-            self->m_fetchingTimer.invalidate();
-        if (self->isViewLoaded())
-            self->tableView()->reloadData();
-    });
+            self.m_fetchingTimer.invalidate();
+        if (self.isViewLoaded())
+            self.tableView()->reloadData();
+    }));
 }
 
 // Among the settings

@@ -94,12 +94,10 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     m_progress->setName(format(localizedText(u"Transcribing"_qs), m_recording->title()));
     m_progress->setTag(SVSpeechRecognitionTask::progressTag);
     m_progress->setCancelable(true);
-    m_progress->setProgressProcessorBlock([weak = std::weak_ptr(self)](const KTNSProgress::Pointer &) {
-        MainLoop::shared().post([weak] {
-            if (const auto self = weak.lock(); self && self->m_step)
-                self->m_step->cancel();
-        });
-    });
+    m_progress->setProgressProcessorBlock(postedWhileAlive(this, [](Task &self) {
+        if (self.m_step)
+            self.m_step->cancel();
+    }));
     m_recording->setTranscriptionProgress(m_progress);
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionTaskDidBegin(m_progress);
@@ -142,10 +140,9 @@ void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
 void Task::follow(const KTNSProgress::Pointer &step, float from, float to) {
     m_step = step;
     m_observation = step->observe(
-        u"currentProgress"_qs, [step = std::weak_ptr(step), progress = m_progress, from, to](const Change &) {
-            if (const auto running = step.lock())
-                progress->setCurrentProgress(from + (to - from) * running->currentProgressPercentage());
-        });
+        u"currentProgress"_qs, whileAlive(step.get(), [=, progress = m_progress](KTNSProgress &running) {
+            progress->setCurrentProgress(from + (to - from) * running.currentProgressPercentage());
+        }));
     if (m_progress->isCanceled())
         step->cancel();
 }

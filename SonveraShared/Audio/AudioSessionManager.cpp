@@ -173,16 +173,14 @@ void AudioSessionManager::requestSessionDeactivation(int retries) {
     m_deactivation = ++m_lastDeactivation;
     MainLoop::shared()
         .after(SecondsBeforeDeactivation,
-            [weak = std::weak_ptr(sharedFrom(this)), retries, deactivation = m_deactivation] {
-                const auto self = weak.lock();
-                if (!self)
-                    return;
-                const Work work(*self);
-                if (self->m_deactivation == deactivation) {
-                    self->cancelDeactivation();
-                    self->deactivateSession(retries);
-                }
-            })
+            whileAlive(this,
+                [retries, deactivation = m_deactivation](AudioSessionManager &self) {
+                    const Work work(self);
+                    if (self.m_deactivation == deactivation) {
+                        self.cancelDeactivation();
+                        self.deactivateSession(retries);
+                    }
+                }))
         .release();
 }
 

@@ -37,16 +37,12 @@ void KTAVAudioDeviceManager::listen() {
         if (std::exchange(m_isListening, true))
             return;
         logger()->debug("Starting to listen for devices");
-        const auto weak = std::weak_ptr(sharedFrom(this));
-        const auto update = [weak] {
-            if (const auto self = weak.lock())
-                self->setupDevices();
-        };
+        const auto update = whileAlive(this, &KTAVAudioDeviceManager::setupDevices);
         for (const QString &key : {u"inputDataSources"_qs, u"outputDataSources"_qs})
-            m_observations.push_back(m_session->observe(key, [update](const Change &) { update(); }));
+            m_observations.push_back(m_session->observe(key, update));
         // Told whenever a port comes or goes.
         m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-            AudioSession::RouteChangeNotification, [update](const Notification &) { update(); }, m_session));
+            AudioSession::RouteChangeNotification, update, m_session));
     }
     setupDevices();
 }

@@ -139,27 +139,20 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url 
     }
     if (!files.target)
         return files;
-    const auto onMainThread = [weak = weak_from_this(), number = files.number](auto call) {
-        // Nothing here keeps the recorder: it can only end on the main thread.
-        MainLoop::shared().post([weak, number, call] {
-            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
-            if (self && self->m_files.number == number)
-                call(*self);
-        });
-    };
+    const int number = files.number;
     const int sampleRate = files.target->format().sampleRate;
+    // Nothing here keeps the recorder: it can only end on the main thread.
     files.target->setEvents({
-        .written =
-            [=](const RecorderFile::Place &place) {
-                onMainThread([=](KTAVAudioRecorder &recorder) {
-                    if (place.piece > recorder.m_lastPiece)
-                        recorder.setPosition({place.position, place.length, sampleRate});
-                });
-            },
-        .failed =
-            [=](const Error &problem) {
-                onMainThread([=](KTAVAudioRecorder &recorder) { recorder.targetDidFail(problem); });
-            },
+        .written = postedWhileAlive(this,
+            [=](KTAVAudioRecorder &self, const RecorderFile::Place &place) {
+                if (self.m_files.number == number && place.piece > self.m_lastPiece)
+                    self.setPosition({place.position, place.length, sampleRate});
+            }),
+        .failed = postedWhileAlive(this,
+            [=](KTAVAudioRecorder &self, const Error &problem) {
+                if (self.m_files.number == number)
+                    self.targetDidFail(problem);
+            }),
     });
     return files;
 }
@@ -210,20 +203,21 @@ void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
 
 /// One that broke off may be shorter than it seemed.
 void KTAVAudioRecorder::measureClosedTarget() {
-    DispatchQueue::global()->async([weak = weak_from_this(), url = m_url, closing = m_formerFiles.target] {
+    const auto tell = postedWhileAlive(
+        this, [url = m_url](KTAVAudioRecorder &self, const std::optional<RecorderFile::Former> &found) {
+            if (self.m_url != url || self.m_files.target)
+                return;
+            self.m_closedTarget = found;
+            if (found)
+                self.setPosition({std::min(self.m_position.frame, found->length), found->length,
+                    found->format.sampleRate});
+        });
+    DispatchQueue::global()->async([tell, url = m_url, closing = m_formerFiles.target] {
         closing->waitUntilClosed();
         std::optional<RecorderFile::Former> found;
         if (const auto file = AudioFileReader::open(url.path()))
             found = {file->format(), file->length()};
-        MainLoop::shared().post([weak, url, found] {
-            const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock());
-            if (!self || self->m_url != url || self->m_files.target)
-                return;
-            self->m_closedTarget = found;
-            if (found)
-                self->setPosition({std::min(self->m_position.frame, found->length), found->length,
-                    found->format.sampleRate});
-        });
+        tell(found);
     });
 }
 
@@ -369,11 +363,9 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
     if (notices.empty())
         return;
     // Nothing here keeps the recorder: it can't end on this thread, for which its end waits.
-    MainLoop::shared().post([weak = weak_from_this(), notices = std::move(notices)] {
-        if (const auto self = std::static_pointer_cast<KTAVAudioRecorder>(weak.lock())) {
-            for (const auto &notice : notices)
-                notice(*self);
-        }
+    onMainWhileAlive(this, [notices = std::move(notices)](KTAVAudioRecorder &self) {
+        for (const auto &notice : notices)
+            notice(self);
     });
 }
 

@@ -15,19 +15,12 @@ KTAVAudioRecorder::KTAVAudioRecorder() {
 void KTAVAudioRecorder::init(const std::shared_ptr<AudioSession> &session) {
     m_session = session;
     m_engine = make<CaptureEngine>(session);
-    const std::weak_ptr<KTAVAudioRecorder> weak = sharedFrom(this);
-    m_engine->setConfigurationChanged([weak] {
+    m_engine->setConfigurationChanged([restart = postedWhileAlive(this, &KTAVAudioRecorder::restartEngine)] {
         recorderLogger()->debug("Audio engine configuration changed");
         // Whoever looks after the session may have a word first: it can end the recording.
-        MainLoop::shared().post([weak] {
-            if (const auto self = weak.lock())
-                self->restartEngine();
-        });
+        restart();
     });
-    m_engine->setFailed([weak](const Error &error) {
-        if (const auto self = weak.lock())
-            self->engineDidFail(error);
-    });
+    m_engine->setFailed(whileAlive(this, &KTAVAudioRecorder::engineDidFail));
     const auto observe = [&](const QString &name, std::function<void(const QVariantMap &)> block) {
         m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
             name, [block](const Notification &notice) { block(notice.userInfo); }, session));
@@ -87,10 +80,7 @@ bool KTAVAudioRecorder::startEngine(Error *error) {
                                localizedText(u"Error-RecordPermissionRefused"_qs)));
     case RecordPermission::Undetermined:
         recorderLogger()->info("Requesting record permission");
-        m_session->requestRecordPermission([weak = std::weak_ptr(sharedFrom(this))](bool) {
-            if (const auto self = weak.lock())
-                self->restartEngine();
-        });
+        m_session->requestRecordPermission(whileAlive(this, &KTAVAudioRecorder::restartEngine));
         return true;
     case RecordPermission::Granted:
         break;

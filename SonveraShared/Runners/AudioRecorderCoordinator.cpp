@@ -17,17 +17,12 @@ KTAVAudioRecorder *AudioRecorderCoordinator::recorder() const {
 void AudioRecorderCoordinator::openRunner(const Url &url, std::function<void(const Opened &)> completion) {
     const auto runner = make<AudioRecorder>();
     const auto &recorder = runner->recorder();
-    const std::weak_ptr<AudioRecorderCoordinator> weak = sharedFrom(this);
-    recorder->setDelegate(weak);
+    recorder->setDelegate(sharedFrom(this));
     const qint64 quality = UserDefaults::defaultRecordingQuality();
     const auto settings = KTAVAudioRecorder::audioSettingsForPreset(
         quality >= 1 && quality <= 3 ? quality : 0, url, recorder->inputNumberOfChannels());
-    const auto tap = [weak](const AudioBuffer &, const AudioTime &) {
-        MainLoop::shared().post([weak] {
-            if (const auto self = weak.lock())
-                self->updateState();
-        });
-    };
+    const auto tap = [update = postedWhileAlive(this, &AudioRecorderCoordinator::updateState)](
+                         const AudioBuffer &, const AudioTime &) { update(); };
     // In its turn: the file may be deleted, or saved elsewhere, before it's open.
     recorder->openURL(url, settings, tap, fileOperationQueue(),
         [runner, completion = std::move(completion)](const Error &error) {

@@ -60,10 +60,10 @@ bool AudioRecorder::startRecording() {
         return true;
     if (!m_recorder->prepareToRecord())
         return false;
-    AudioSessionManager::playStartRecordingSound([weak = std::weak_ptr(sharedFrom(this)), start = ++m_start] {
-        if (const auto self = weak.lock(); self && self->m_start == start)
-            self->m_recorder->record();
-    });
+    AudioSessionManager::playStartRecordingSound(whileAlive(this, [start = ++m_start](AudioRecorder &self) {
+        if (self.m_start == start)
+            self.m_recorder->record();
+    }));
     return true;
 }
 
@@ -93,14 +93,11 @@ void AudioFilePlayer::init(const Url &url, std::unique_ptr<AudioSource> sound) {
     m_format = sound->format();
     m_player = make<AudioPlayer>();
     m_player->replaceItem(std::move(sound));
-    m_rateObservation =
-        m_player->observe(u"rate"_qs, [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
-            // Not while the player is still at work.
-            MainLoop::shared().post([weak] {
-                if (const auto self = weak.lock(); self && self->m_rateChanged)
-                    self->m_rateChanged(self->m_player->error());
-            });
-        });
+    // Posted: not while the player is still at work.
+    m_rateObservation = m_player->observe(u"rate"_qs, postedWhileAlive(this, [](AudioFilePlayer &self) {
+        if (self.m_rateChanged)
+            self.m_rateChanged(self.m_player->error());
+    }));
 }
 
 void AudioFilePlayer::stop() {

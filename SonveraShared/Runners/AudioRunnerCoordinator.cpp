@@ -123,23 +123,22 @@ void AudioRunnerCoordinator::recordingDidFinish() {
 
 void AudioRunnerCoordinator::createRunner(const MediaTime &time) {
     openRunner(m_fileURL,
-        [weak = std::weak_ptr(sharedFrom(this)), opening = ++m_opening, time](const Opened &opened) {
-            const auto self = weak.lock();
-            if (!self || self->m_opening != opening)
+        whileAlive(this, [opening = ++m_opening, time](AudioRunnerCoordinator &self, const Opened &opened) {
+            if (self.m_opening != opening)
                 return;
-            self->m_runner = opened.runner;
-            if (opened.metadata && !self->m_needsUpdate)
-                self->setAudioMetadata(*opened.metadata, false);
-            self->showError(opened.error);
+            self.m_runner = opened.runner;
+            if (opened.metadata && !self.m_needsUpdate)
+                self.setAudioMetadata(*opened.metadata, false);
+            self.showError(opened.error);
             if (!opened.runner)
                 return;
-            opened.runner->setBookmarkList(self->m_metadata.bookmarkList);
+            opened.runner->setBookmarkList(self.m_metadata.bookmarkList);
             if (time > MediaTime::zero())
                 opened.runner->setCurrentTime(time);
-            self->setMeteringEnabled(self->m_isMeteringEnabled);
-            self->updateDevices();
-            self->runnerDidOpen();
-        });
+            self.setMeteringEnabled(self.m_isMeteringEnabled);
+            self.updateDevices();
+            self.runnerDidOpen();
+        }));
 }
 
 void AudioRunnerCoordinator::closeRunner() {
@@ -290,16 +289,13 @@ void AudioRunnerCoordinator::selectDevice(const KTAVAudioDevice::Pointer &select
     if (m_deviceSelector || !controller())
         return;
     m_deviceSelector = make<AudioDeviceSelectorCoordinator>(controller(), selected, type,
-        [weak = std::weak_ptr(sharedFrom(this)), chosen = std::move(chosen)](
-            const std::optional<QVariantList> &values) {
-            const auto self = weak.lock();
-            if (!self)
-                return;
+        whileAlive(this, [chosen = std::move(chosen)](
+                             AudioRunnerCoordinator &self, const std::optional<QVariantList> &values) {
             if (const auto device = values ? objectOf<KTAVAudioDevice>(values->value(0)) : nullptr)
                 chosen(device);
-            if (const auto selector = std::exchange(self->m_deviceSelector, nullptr))
+            if (const auto selector = std::exchange(self.m_deviceSelector, nullptr))
                 selector->stopCoordinator();
-        });
+        }));
     m_deviceSelector->startCoordinator();
 }
 
@@ -353,11 +349,8 @@ void AudioRunnerCoordinator::renameAudioFile() {
         suggestions << (format.isEmpty() ? u"$y-$M-$d $h:$m"_qs : format);
     }
     m_rename = make<KTUITextSelectorCoordinator>(controller(), suggestions, QVariant(m_metadata.title),
-        [weak = std::weak_ptr(sharedFrom(this))](
-            const QVariant &value, const std::optional<QVariantList> &edited) {
-            const auto self = weak.lock();
-            if (!self)
-                return;
+        whileAlive(this, [](AudioRunnerCoordinator &self, const QVariant &value,
+                             const std::optional<QVariantList> &edited) {
             if (edited) {
                 QStringList titles;
                 for (const QVariant &title : *edited)
@@ -365,10 +358,10 @@ void AudioRunnerCoordinator::renameAudioFile() {
                 UserDefaults::setSuggestedTitles(titles);
             }
             if (const QString title = Recording::titleFromFormat(value.toString()); !title.isEmpty())
-                self->setAudioMetadata(self->m_metadata.metadataByChangingTitle(title), true);
-            if (const auto rename = std::exchange(self->m_rename, nullptr))
+                self.setAudioMetadata(self.m_metadata.metadataByChangingTitle(title), true);
+            if (const auto rename = std::exchange(self.m_rename, nullptr))
                 rename->stopCoordinator();
-        });
+        }));
     m_rename->startCoordinator();
 }
 

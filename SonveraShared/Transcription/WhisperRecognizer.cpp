@@ -159,10 +159,7 @@ public:
         m_progress->setTag(progressTag);
         m_progress->setCancelable(true);
         m_progress->setProgressProcessorBlock(
-            [weak = std::weak_ptr(sharedFrom(this))](const KTNSProgress::Pointer &) {
-                if (const auto self = weak.lock())
-                    self->finish(Error::cocoa(CocoaError::UserCancelled));
-            });
+            whileAlive(this, [](Task &self) { self.finish(Error::cocoa(CocoaError::UserCancelled)); }));
         sound->start([self = sharedFrom(this)] { self->continueWork(); });
     }
 

@@ -439,10 +439,7 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
                 std::max(*m_nextItemExpirationDate, m_jumpDate->addingSeconds(secondsPerDay));
         m_expirationTimer =
             MainLoop::shared().after(m_nextItemExpirationDate->secondsSince(now) + expirationDelay,
-                [weak = std::weak_ptr(sharedFrom(this))] {
-                    if (const auto list = weak.lock())
-                        list->updateItemsRemovingNonCompliant();
-                });
+                whileAlive(this, &KTNSRecentItemList::updateItemsRemovingNonCompliant));
     } else {
         m_nextItemExpirationDate.reset();
         m_expirationTimer.invalidate();

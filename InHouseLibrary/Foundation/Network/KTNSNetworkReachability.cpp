@@ -79,10 +79,8 @@ void KTNSNetworkReachability::setWWANProhibited(bool prohibited) {
 
 bool KTNSNetworkReachability::startNotifier() {
     m_knownFlags = flags();
-    m_monitor = std::make_unique<NetworkMonitor>([weak = std::weak_ptr(sharedFrom(this))] {
-        if (const auto self = weak.lock())
-            self->pathMayHaveChanged();
-    });
+    m_monitor =
+        std::make_unique<NetworkMonitor>(whileAlive(this, &KTNSNetworkReachability::pathMayHaveChanged));
     return m_monitor->isRunning();
 }
 

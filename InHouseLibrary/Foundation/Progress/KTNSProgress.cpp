@@ -473,11 +473,8 @@ void KTNSProgress::setBackgroundTask(bool backgroundTask) {
     std::lock_guard lock(monitor());
     if (m_stopped || m_isBackgroundTask.exchange(true))
         return;
-    m_backgroundTaskIdentifier =
-        AppLifecycle::shared()->beginBackgroundTask(name(), [weak = weak_from_this()] {
-            if (auto self = weak.lock())
-                static_cast<KTNSProgress &>(*self).endBackgroundTask();
-        });
+    m_backgroundTaskIdentifier = AppLifecycle::shared()->beginBackgroundTask(
+        name(), whileAlive(this, &KTNSProgress::endBackgroundTask));
 }
 
 void KTNSProgress::endBackgroundTask() {

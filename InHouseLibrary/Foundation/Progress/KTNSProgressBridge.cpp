@@ -30,10 +30,7 @@ std::shared_ptr<PlatformProgress> KTNSProgress::nsprogress() {
         m_nsprogress->setLocalizedDescription(m_name);
         m_nsprogress->setCompletedUnitCount(qint64(m_currentProgress.load()));
         m_nsprogress->setCancellable(m_cancelable);
-        m_nsprogress->setCancellationHandler([weak = weak_from_this()] {
-            if (auto self = weak.lock())
-                static_cast<KTNSProgress &>(*self).cancel();
-        });
+        m_nsprogress->setCancellationHandler(whileAlive(this, &KTNSProgress::cancel));
     }
     return m_nsprogress;
 }
@@ -59,10 +56,7 @@ void KTNSProgress::setChildNSProgress(const std::shared_ptr<PlatformProgress> &p
     Observation fraction, cancelled;
     if (progress) {
         setCancelable(progress->isCancellable());
-        const auto update = [weak = weak_from_this()](const Change &) {
-            if (auto self = weak.lock())
-                static_cast<KTNSProgress &>(*self).updateProgressWithChildNSProgress();
-        };
+        const auto update = whileAlive(this, &KTNSProgress::updateProgressWithChildNSProgress);
         fraction = progress->observe(QStringLiteral("fractionCompleted"), update);
         cancelled = progress->observe(QStringLiteral("cancelled"), update);
     }

@@ -318,10 +318,9 @@ void KTUIMessageViewController::willShowMessageWithIdentifier(qint64 identifier)
     if (progress)
         return;
     // Once it stands: a wait for nothing is over.
-    MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this)), identifier] {
-        const auto self = weak.lock();
-        if (self && self->m_current == identifier && !self->m_isDone && !self->m_progress)
-            self->progressDidFinish();
+    onMainWhileAlive(this, [identifier](KTUIMessageViewController &self) {
+        if (self.m_current == identifier && !self.m_isDone && !self.m_progress)
+            self.progressDidFinish();
     });
 }
 

@@ -69,13 +69,10 @@ bool Selector::shouldHighlightRow(TableView *table, const IndexPath &path) {
 void Selector::itemsTextFieldShouldChangeHeight(KTUIItemsTextField *, int) {
     if (std::exchange(m_isLayoutRequested, true))
         return;
-    MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this))] {
-        const auto self = weak.lock();
-        if (!self)
-            return;
-        self->m_isLayoutRequested = false;
-        if (self->isViewLoaded())
-            self->tableView()->reloadRows({{0, 0}});
+    onMainWhileAlive(this, [](Selector &self) {
+        self.m_isLayoutRequested = false;
+        if (self.isViewLoaded())
+            self.tableView()->reloadRows({{0, 0}});
     });
 }
 

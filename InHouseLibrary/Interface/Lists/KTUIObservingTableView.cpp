@@ -61,16 +61,15 @@ void KTUIObservingTableView::displayArrayForKeyPath(const QString &key, const Ob
     m_object = object;
     m_newest = std::make_shared<Newest>(key, object);
     if (object) {
-        m_observation = object->observe(key, [newest = m_newest, self = std::weak_ptr(sharedFrom(this)),
-                                                 source = object.get()](const Change &) {
-            if (!newest->note(*source))
-                return;
-            MainLoop::shared().post([newest, self] {
-                const auto screen = self.lock();
-                if (screen && screen->m_newest == newest)
-                    screen->showNewestElements();
-            });
+        const auto show = whileAlive(this, [newest = m_newest](auto &screen) {
+            if (screen.m_newest == newest)
+                screen.showNewestElements();
         });
+        m_observation =
+            object->observe(key, [newest = m_newest, show, source = object.get()](const Change &) {
+                if (newest->note(*source))
+                    MainLoop::shared().post(show);
+            });
     }
     showNewestElements();
 }

@@ -51,10 +51,9 @@ void KTUISelectableTableView::updateSelectionUINow() {
 void KTUISelectableTableView::selectionDidChange() {
     if (std::exchange(m_isUpdatePosted, true))
         return;
-    MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this))] {
-        const auto self = weak.lock();
-        if (self && std::exchange(self->m_isUpdatePosted, false))
-            self->updateSelectionUINow();
+    onMainWhileAlive(this, [](KTUISelectableTableView &self) {
+        if (std::exchange(self.m_isUpdatePosted, false))
+            self.updateSelectionUINow();
     });
 }
 

@@ -209,8 +209,5 @@ void Screen::moveRow(TableView *, const IndexPath &from, const IndexPath &to) {
     m_isMovingRow = false;
     // The table moves its row now, whatever has become of the values.
     if (m_values != moved)
-        MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this))] {
-            if (const auto self = weak.lock())
-                self->reload();
-        });
+        onMainWhileAlive(this, &KTUIValueSelectorViewController::reload);
 }

@@ -111,16 +111,13 @@ void KTUILogViewController::read(Part part) {
     }
     m_isReading = true;
     const QString path = relatedLogger()->defaultURLForFileLog().path();
-    DispatchQueue::global()->async(
-        [weak = std::weak_ptr(sharedFrom(this)), part, path, begin = m_begin, end = m_end] {
-            const LogLines lines = part == Part::Last    ? lastLogLines(path)
-                                   : part == Part::Later ? logLinesAfter(path, end)
-                                                         : logLinesBefore(path, begin);
-            MainLoop::shared().post([weak, part, lines] {
-                if (const auto self = weak.lock())
-                    self->show(part, lines);
-            });
-        });
+    const auto show = postedWhileAlive(this, &KTUILogViewController::show);
+    DispatchQueue::global()->async([show, part, path, begin = m_begin, end = m_end] {
+        const LogLines lines = part == Part::Last    ? lastLogLines(path)
+                               : part == Part::Later ? logLinesAfter(path, end)
+                                                     : logLinesBefore(path, begin);
+        show(part, lines);
+    });
 }
 
 void KTUILogViewController::show(Part part, const LogLines &lines) {

@@ -100,11 +100,8 @@ void KTNSFileManagerTrash::setupDefaultManagerWithBaseURL(const Url &baseURL, co
 }
 
 void KTNSFileManagerTrash::init(const Url &baseURL, const Url &archiveURL) {
-    m_backgroundHandler =
-        KTApplicationUtils::addApplicationDidEnterBackgroundHandler([weak = std::weak_ptr(sharedFrom(this))] {
-            if (const auto trash = weak.lock())
-                trash->saveRecentListToFile();
-        });
+    m_backgroundHandler = KTApplicationUtils::addApplicationDidEnterBackgroundHandler(
+        whileAlive(this, &KTNSFileManagerTrash::saveRecentListToFile));
     if (baseURL)
         setBaseURL(baseURL);
     setArchiveURL(archiveURL);
@@ -189,12 +186,10 @@ void KTNSFileManagerTrash::saveSoon() {
     const std::lock_guard lock(m_mutex);
     if (m_saving.isValid())
         return;
-    m_saving = MainLoop::shared().after(savingDelay, [weak = std::weak_ptr(sharedFrom(this))] {
-        DispatchQueue::global()->async([weak] {
-            if (const auto trash = weak.lock())
-                trash->saveRecentListToFile();
+    m_saving = MainLoop::shared().after(
+        savingDelay, [save = whileAlive(this, &KTNSFileManagerTrash::saveRecentListToFile)] {
+            DispatchQueue::global()->async(save);
         });
-    });
 }
 
 Url KTNSFileManagerTrash::localURLForFileName(const QString &name) {

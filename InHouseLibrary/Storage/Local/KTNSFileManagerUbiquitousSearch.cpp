@@ -28,16 +28,12 @@ public:
         m_gathering = NotificationCenter::defaultCenter().addObserver(
             NSMetadataQueryDidFinishGatheringNotification,
             [self](const Notification &) { self->tellResults(); }, m_query);
-        m_timeout = MainLoop::shared().after(longestSearchSeconds, [weak = std::weak_ptr(self)] {
-            if (const auto search = weak.lock())
-                search->finish(Error::url(UrlError::TimedOut));
-        });
+        m_timeout = MainLoop::shared().after(longestSearchSeconds,
+            whileAlive(this, [](auto &search) { search.finish(Error::url(UrlError::TimedOut)); }));
         progress->setCancellable(true);
         progress->setPausable(true);
-        progress->setCancellationHandler([weak = std::weak_ptr(self)] {
-            if (const auto search = weak.lock())
-                search->finish(Error::cocoa(CocoaError::UserCancelled));
-        });
+        progress->setCancellationHandler(
+            whileAlive(this, [](auto &search) { search.finish(Error::cocoa(CocoaError::UserCancelled)); }));
         if (!m_query->start())
             finish(Error::cocoa(CocoaError::UbiquityServerNotAvailable, folder.path()));
     }

@@ -121,10 +121,7 @@ void KTNSUbiquitousItemProgress::setupAndStartQuery() {
     const auto query = make<MetadataQuery>();
     query->setNotificationBatchingInterval(m_refreshInterval);
     query->setSearchScopes({m_url});
-    const auto notified = [weak = weak_from_this()](const Notification &) {
-        if (const auto self = weak.lock())
-            static_cast<KTNSUbiquitousItemProgress &>(*self).queryNotification();
-    };
+    const auto notified = whileAlive(this, &KTNSUbiquitousItemProgress::queryNotification);
     NotificationCenter &center = NotificationCenter::defaultCenter();
     {
         const std::lock_guard lock(monitor());
@@ -185,10 +182,8 @@ void KTNSUbiquitousItemProgress::queryNotification() {
 
 void KTNSUbiquitousItemProgress::setupAndStartWriteEvents() {
     setMaxProgressFromFileSize();
-    auto writes = observeWrites(m_url.path(), [weak = weak_from_this()] {
-        if (const auto self = weak.lock())
-            static_cast<KTNSUbiquitousItemProgress &>(*self).setCurrentProgressFromFileSize();
-    });
+    auto writes = observeWrites(
+        m_url.path(), whileAlive(this, &KTNSUbiquitousItemProgress::setCurrentProgressFromFileSize));
     if (!writes) {
         startCoordinatingURL();
         return;
@@ -217,10 +212,8 @@ void KTNSUbiquitousItemProgress::setCurrentProgressFromFileSize() {
 void KTNSUbiquitousItemProgress::setupProgressUpdateTimer() {
     if (maxProgress() <= 1)
         return;
-    Timer timer = MainLoop::shared().repeat(m_refreshInterval, [weak = weak_from_this()] {
-        if (const auto self = weak.lock())
-            static_cast<KTNSUbiquitousItemProgress &>(*self).setCurrentProgressBaseOnElapsedTime();
-    });
+    Timer timer = MainLoop::shared().repeat(m_refreshInterval,
+        whileAlive(this, &KTNSUbiquitousItemProgress::setCurrentProgressBaseOnElapsedTime));
     const std::lock_guard lock(monitor());
     if (!isStopped())
         std::swap(timer, m_progressUpdateTimer);

@@ -87,12 +87,9 @@ void KTUISliderValueLine::request(double value, double speed, int direction, con
     const quint64 number = m_running = ++m_lastNumber;
     m_reference = nullptr;
     auto reference = source->getValueLineEntries(m_slider, asked.from, asked.to, nearest,
-        [weak = std::weak_ptr(sharedFrom(this)), number, asked](
+        [receive = postedWhileAlive(this, &KTUISliderValueLine::receive), number, asked](
             const KTUISliderDataSource::Entries &entries, bool stopsShort) {
-            MainLoop::shared().post([weak, number, asked, entries, stopsShort] {
-                if (const auto self = weak.lock())
-                    self->receive(number, asked, entries, stopsShort);
-            });
+            receive(number, asked, entries, stopsShort);
         });
     if (m_running == number)
         m_reference = std::move(reference);
