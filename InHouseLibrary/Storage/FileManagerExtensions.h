@@ -12,7 +12,6 @@
 // "Coordinately" means under file coordination, without a presenter.
 
 /// The setting that says whether deleted memo files go to the trash.
-inline const QString KTNSFileMangerExtensionsUseTrashcanKey = QStringLiteral("KT_UseTrashcan");
 
 bool KT_fileExistsAtURL(const Url &url, bool *isDirectory = nullptr);
 bool KT_fileExistsAtURLCoordinately(const Url &url);

@@ -35,9 +35,26 @@ QVariantMap managedValues() {
     return {};
 }
 
-void postChange() {
-    NotificationCenter::defaultCenter().post(Defaults::didChange);
-}
+/// Calls once on the main thread for all changes until then.
+struct Follower : std::enable_shared_from_this<Follower> {
+    Follower(const QStringList &keys, std::function<void()> call)
+        : keys(keys)
+        , call(std::move(call)) {}
+
+    void noteChange() {
+        if (isPosted.exchange(true))
+            return;
+        onMainWhileAlive(this, [](Follower &self) {
+            self.isPosted = false;
+            if (!self.hasEnded)
+                self.call();
+        });
+    }
+
+    const QStringList keys;
+    const std::function<void()> call;
+    std::atomic<bool> isPosted = false, hasEnded = false;
+};
 
 QString textOf(const QVariant &value) {
     if (isBoolean(value))
@@ -121,7 +138,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 
     /// With the mutex held.
     void scheduleWrite() {
-        ++change;
+        ++lastChange;
         if (std::exchange(isWriteScheduled, true))
             return;
         Timer timer = MainLoop::shared().after(writeDelaySeconds,
@@ -157,7 +174,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         const bool isReadable = readFile();
         std::unique_lock lock(mutex);
         isWriteScheduled = false;
-        const quint64 current = change;
+        const quint64 current = lastChange;
         QVariantMap values = stored;
         const std::map<QString, Secret> oldSecrets = secrets;
         lock.unlock();
@@ -216,13 +233,53 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 
     void readManagedValues() {
         const QVariantMap values = managedValues();
+        QStringList changedKeys;
         {
             const std::lock_guard lock(mutex);
             if (valuesEqual(managed, values))
                 return;
+            QVariantMap before = values;
+            before.insert(managed);
+            for (auto pair = before.begin(); pair != before.end(); ++pair)
+                *pair = lockedValue(pair.key());
             managed = values;
+            for (auto pair = before.cbegin(); pair != before.cend(); ++pair) {
+                if (!valuesEqual(*pair, lockedValue(pair.key())))
+                    changedKeys.append(pair.key());
+            }
         }
-        postChange();
+        tellChange(changedKeys);
+    }
+
+    /// The keys are those that have another value now.
+    void tellChange(const QStringList &keys) {
+        std::vector<std::shared_ptr<Follower>> concerned;
+        {
+            const std::lock_guard lock(mutex);
+            for (const auto &weak : followers) {
+                const auto follower = weak.lock();
+                if (follower && std::ranges::any_of(
+                                    keys, [&](const QString &key) { return follower->keys.contains(key); }))
+                    concerned.push_back(follower);
+            }
+        }
+        for (const auto &follower : concerned)
+            follower->noteChange();
+        NotificationCenter::defaultCenter().post(Defaults::didChange);
+    }
+
+    /// Stores the value, or none, and tells who follows the key.
+    void change(const QString &key, const std::function<bool()> &store) {
+        bool isOther;
+        {
+            const std::lock_guard lock(mutex);
+            const QVariant before = lockedValue(key);
+            if (!store())
+                return;
+            isOther = !valuesEqual(before, lockedValue(key));
+            scheduleWrite();
+        }
+        tellChange(isOther ? QStringList{key} : QStringList());
     }
 
     QVariant value(const QString &key) const {
@@ -246,7 +303,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     quint64 writtenChange = 0;
 
     mutable std::mutex mutex;
-    quint64 change = 0;
+    quint64 lastChange = 0;
     bool isWriteScheduled = false;
     QVariantMap stored;
     QVariantMap managed;
@@ -254,6 +311,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     std::map<QString, Secret> secrets;
     std::function<void(Trouble)> troubleHandler;
     QList<Trouble> untold;
+    std::vector<std::weak_ptr<Follower>> followers;
     Observation activation;
 };
 
@@ -288,39 +346,29 @@ void Defaults::set(const QString &key, const QVariant &value) {
         throw Exception(
             InvalidArgumentException, QStringLiteral("The setting \"%1\" can't hold a value of type %2.")
                                           .arg(key, QString::fromLatin1(value.typeName())));
-    {
-        const std::lock_guard lock(d->mutex);
+    d->change(key, [&] {
         const auto old = d->stored.constFind(key);
         // Compared as stored, since 1, 1.0 and true are different settings.
         if (old != d->stored.cend() && PropertyList::write(*old, PropertyList::Format::Binary) == form)
-            return;
+            return false;
         d->stored.insert(key, value);
-        d->scheduleWrite();
-    }
-    postChange();
+        return true;
+    });
 }
 
 qint64 Defaults::increment(const QString &key) {
-    qint64 value;
-    {
-        const std::lock_guard lock(d->mutex);
+    qint64 value = 0;
+    d->change(key, [&] {
         value = integerOf(d->lockedValue(key)) + 1;
         d->stored.insert(key, value);
-        d->scheduleWrite();
-    }
-    postChange();
+        return true;
+    });
     return value;
 }
 
 void Defaults::remove(const QString &key) {
     d->readSecretIfNeeded(key);
-    {
-        const std::lock_guard lock(d->mutex);
-        if (!d->stored.remove(key))
-            return;
-        d->scheduleWrite();
-    }
-    postChange();
+    d->change(key, [&] { return d->stored.remove(key) > 0; });
 }
 
 bool Defaults::contains(const QString &key) const {
@@ -348,6 +396,14 @@ void Defaults::keepSecret(const QString &key) {
         secret->second.inFile = d->stored.value(key);
         d->scheduleWrite();
     }
+}
+
+Observation Defaults::follow(const QStringList &keys, std::function<void()> call) {
+    const auto follower = std::make_shared<Follower>(keys, std::move(call));
+    const std::lock_guard lock(d->mutex);
+    std::erase_if(d->followers, [](const auto &other) { return other.expired(); });
+    d->followers.push_back(follower);
+    return Observation([follower] { follower->hasEnded = true; });
 }
 
 QString Defaults::string(const QString &key) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/Object.h"
 
 #include <QVariant>
 
@@ -38,6 +39,10 @@ public:
     /// is used; its first use may take as long as the user needs to unlock them. While they can't be reached,
     /// a value that was set stays in memory and is written with the next change.
     void keepSecret(const QString &key);
+
+    /// Comes on the main thread when one of these keys has another value, whoever set it; several changes at
+    /// once come once.
+    [[nodiscard]] Observation follow(const QStringList &keys, std::function<void()> call);
 
     // Converted as settings are: a number's text reads as that number, anything else as zero, false or empty.
     QString string(const QString &key) const;

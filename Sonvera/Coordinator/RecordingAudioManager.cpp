@@ -1,7 +1,6 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -88,7 +87,13 @@ void RecordingAudioManager::init() {
     listen(kAudioSessionManagerInterruptionWillBegin, &RecordingAudioManager::interruptionWillBegin);
     listen(kAudioSessionManagerInterruptionDidEnd, &RecordingAudioManager::interruptionDidEnd);
     listen(AppLifecycle::willTerminate, &RecordingAudioManager::applicationWillTerminate);
-    listen(kKTSettingsChangedNotification, &RecordingAudioManager::settingsDidChange);
+    m_observations.push_back(UserDefaults::follow(
+        {UserDefaults::isNormalizeVolumeFilterEnabled}, [this] { volumeSettingDidChange(); }));
+    m_observations.push_back(UserDefaults::follow(
+        {UserDefaults::isAutomaticallyTranscribeMemos, UserDefaults::transcriptionDefaultServiceIdentifier},
+        [this] { m_transcription->updateServiceIfNeeded(); }));
+    m_observations.push_back(UserDefaults::follow(
+        {UserDefaults::isRemoteControlButtonsEnabled}, [this] { updateNowPlayingInfo(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
             const auto self = weak.lock();
@@ -527,12 +532,10 @@ void RecordingAudioManager::applicationWillTerminate() {
     m_remoteControl->setNowPlaying({});
 }
 
-void RecordingAudioManager::settingsDidChange() {
+void RecordingAudioManager::volumeSettingDidChange() {
     if (m_mode == PlayingMode && m_recording &&
         m_isNormalizing != UserDefaults::isNormalizeVolumeFilterEnabled())
         setMode(m_mode);
-    m_transcription->updateServiceIfNeeded();
-    updateNowPlayingInfo();
 }
 
 void RecordingAudioManager::reportError(const Error &error, const QString &title, const QString &message) {

@@ -199,7 +199,7 @@ private:
     void followRecording();
     void recordingDidChange();
     void bookmarksDidChange();
-    void settingsDidChange();
+    void volumeSettingDidChange();
     void applicationWillTerminate();
     void interruptionWillBegin();
     void interruptionDidEnd();

@@ -1,10 +1,8 @@
 #include "Sonvera/Information/MessagesViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Settings/Bundle.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -21,8 +19,6 @@ void keepMemosInCloud(const RecordingList::Pointer &list) {
     UserDefaults::setUseiCloud(true);
     list->setUseiCloud(true);
     Recording::setUseiCloud(true);
-    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
-        {{KTSettingsChangedNotificationKeyKeySet, QStringList{QStringLiteral("UseiCloud")}}});
 }
 } // namespace
 

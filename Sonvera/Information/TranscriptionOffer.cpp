@@ -2,10 +2,8 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIMessageViewController.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -44,9 +42,6 @@ protected:
 private:
     void useService() {
         UserDefaults::setTranscriptionDefaultServiceIdentifier(m_service->identifier());
-        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
-            {{KTSettingsChangedNotificationKeyKeySet,
-                QStringList{u"TranscriptionDefaultServiceIdentifier"_qs}}});
         // What a crash or a lost connection cuts off is offered again.
         TranscriptionServiceSelectorViewController::prepareInBackground(*m_service)
             ->addProgressListeningBlock([](const KTNSProgress::Pointer &preparing) {

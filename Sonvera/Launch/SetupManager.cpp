@@ -91,8 +91,7 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
     const auto list = RecordingListWithDBStorage::sharedRecordingList();
     if (!std::exchange(m_isDone, true)) {
         NotificationManager::sharedManager()->setBadgeDelegate(m_badge);
-        list->setRecordingsSortingType(
-            UserDefaults::standardUserDefaults().integer(u"RecordingsSortingType"_qs));
+        list->setRecordingsSortingType(UserDefaults::recordingsSortingType());
         list->setUseiCloud(UserDefaults::isUseiCloud());
         Recording::setUseiCloud(UserDefaults::isUseiCloud());
         startAnalytics();

@@ -129,9 +129,17 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     RootScreens::setShared(m_screens.get());
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
     applySettings();
+    KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers();
     makeWindow();
 
-    observe(kKTSettingsChangedNotification, &SonveraAppDelegate::settingsDidChange);
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::isTrashcanEnabled, UserDefaults::defaultActionAtPlaybackEnd,
+                                 UserDefaults::screenSleepType},
+            [this] { applySettings(); }));
+    m_observations.push_back(Defaults::standard().follow(KTUILogsViewController::settingsKeys(),
+        KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers));
+    m_observations.push_back(UserDefaults::follow(
+        {UserDefaults::isUseiCloud}, [this] { m_list->updateAndAddRecordingsForReferenceLocations(); }));
     observe(AppLifecycle::didEnterBackground, &SonveraAppDelegate::didEnterBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
     observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
@@ -148,8 +156,8 @@ SonveraAppDelegate::~SonveraAppDelegate() {
 }
 
 void SonveraAppDelegate::observe(const QString &notification, void (SonveraAppDelegate::*call)()) {
-    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-        notification, [this, call](const Notification &) { (this->*call)(); }));
+    m_observations.push_back(
+        NotificationCenter::defaultCenter().addObserver(notification, whileAlive(this, call)));
 }
 
 // Launch
@@ -244,17 +252,11 @@ void SonveraAppDelegate::updateInBackground() {
 // Life cycle
 
 void SonveraAppDelegate::applySettings() {
-    KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers();
     KTNSFileManagerTrash::defaultManager()->setTrashEnabled(UserDefaults::isTrashcanEnabled());
     m_coordinator->setActionAtPlaybackEnd(
         RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
     KTUIIdleTimerManager::sharedManager()->setDefaultTimerEnabled(
         UserDefaults::screenSleepType() == ScreenStaysOn);
-}
-
-void SonveraAppDelegate::settingsDidChange() {
-    applySettings();
-    m_list->updateAndAddRecordingsForReferenceLocations();
 }
 
 void SonveraAppDelegate::didEnterBackground() {

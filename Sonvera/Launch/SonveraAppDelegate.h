@@ -33,7 +33,6 @@ private:
     void joinTakes();
     void showReminder(const QString &uid);
     void applySettings();
-    void settingsDidChange();
     void didEnterBackground();
     void willTerminate();
     void observe(const QString &notification, void (SonveraAppDelegate::*call)());

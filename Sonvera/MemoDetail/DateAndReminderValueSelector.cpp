@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Kernel/Format.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 constexpr IndexPath DateRow{1, 0};
@@ -14,7 +15,7 @@ constexpr double UsualDelay = 3600;
 QVariantList delays() {
     const QVariantMap description = settingsDescriptionFromFile(u"Root"_qs);
     for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_qs).toList())
-        if (entry.toMap().value(u"Key"_qs) == u"DefaultRecordingReminder"_qs)
+        if (entry.toMap().value(u"Key"_qs) == UserDefaults::defaultRecordingReminderDescription.key())
             return entry.toMap().value(u"Values"_qs).toList();
     return {QString()};
 }

@@ -1,14 +1,12 @@
 #include "Sonvera/MemoDetail/RecordingControls.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
@@ -43,11 +41,8 @@ RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coord
     , m_format(new Button({}, Button::Look::Quiet, this))
     , m_gain(new Slider(this)) {
     m_mode->setAccessibleName(localizedText("Settings-Start"));
-    m_mode->addHandler(Control::ValueChanged, [this] {
-        m_starter->setMode(TakeStarter::Mode(m_mode->selectedIndex()));
-        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
-            {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"DefaultRecordingType"_qs}}});
-    });
+    m_mode->addHandler(
+        Control::ValueChanged, [this] { m_starter->setMode(TakeStarter::Mode(m_mode->selectedIndex())); });
     m_microphoneName->setText(localizedText("Settings-Microphone"));
     m_formatName->setText(localizedText("Quality"));
     m_gainName->setText(localizedText("Detail-Gain"));

@@ -5,6 +5,7 @@
 #include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
 #include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ public:
         m_recording = recording;
         setTitle(localizedText(QStringLiteral("RecordingIdName")));
         setMaxNumberOfValuesInUserDefaults(TitleCount);
-        setUserDefaultsKeyForValues(QStringLiteral("RecordingTitles"));
+        setUserDefaultsKeyForValues(UserDefaults::suggestedTitles.key());
         setText(recording->title());
     }
     void valueSelectorControllerDidSelectValue(

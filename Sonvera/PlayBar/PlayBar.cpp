@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/BookmarksBar.h"
 #include "Sonvera/PlayBar/ControlRow.h"
@@ -63,8 +62,8 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     m_chevron->setIconSize(18);
     setOpen(false, false);
     showSkips();
-    m_settingsObservation = NotificationCenter::defaultCenter().addObserver(
-        kKTSettingsChangedNotification, [this](const Notification &) { showSkips(); });
+    m_settingsObservation = UserDefaults::follow(
+        {UserDefaults::skipBackwardTime, UserDefaults::skipForwardTime}, [this] { showSkips(); });
     observeFor(
         this, m_coordinator, RecordingAudioManager::recordingKey, [this](const Change &) { followMemo(); });
     for (const QString &key : {RecordingAudioManager::runningKey, RecordingAudioManager::modeKey})

@@ -2,14 +2,11 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-const QString cloudKey = QStringLiteral("UseiCloud");
-
 void use(bool isUsed) {
     RecordingList::sharedRecordingList()->setUseiCloud(isUsed);
     Recording::setUseiCloud(isUsed);
@@ -17,14 +14,12 @@ void use(bool isUsed) {
 } // namespace
 
 void CloudSetting::init() {
-    m_observation = NotificationCenter::defaultCenter().addObserver(
-        kKTSettingsChangedNotification, [this](const Notification &notice) { settingsDidChange(notice); });
+    m_observation = UserDefaults::follow({UserDefaults::isUseiCloud}, [this] { settingDidChange(); });
 }
 
-void CloudSetting::settingsDidChange(const Notification &notice) {
-    const auto keys = notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList();
-    // While memos move, the choice waits: it is looked at again when they have arrived.
-    if (!m_isSetting && !m_isMoving && keys.contains(cloudKey))
+void CloudSetting::settingDidChange() {
+    // While memos move, or the user is asked, the choice waits: it is looked at again afterwards.
+    if (!m_isMoving && !m_isAsking && UserDefaults::isUseiCloud() != RecordingList::sharedRecordingList()->useiCloud())
         followChoice();
 }
 
@@ -78,10 +73,13 @@ void CloudSetting::askWhereMemosGo() {
             RecordingList::sharedRecordingList()->removeUbiquitousRecordingsWithoutDeletingFiles();
         });
     alert->addCancelActionWithTitle();
+    m_isAsking = true;
     // Also when the question could never be asked.
     alert->setCompletionHandler([self, isAnswered](bool) {
+        self->m_isAsking = false;
         if (!*isAnswered)
             self->setBack(true);
+        self->settingDidChange();
     });
     // The settings are about to go, with all that lies above them.
     MainLoop::shared().post([alert] { alert->tryPresentInKeyWindow(); });
@@ -90,8 +88,4 @@ void CloudSetting::askWhereMemosGo() {
 void CloudSetting::setBack(bool isUsed) {
     UserDefaults::setUseiCloud(isUsed);
     use(isUsed);
-    m_isSetting = true;
-    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, sharedFrom(this),
-        {{KTSettingsChangedNotificationKeyKeySet, QStringList{cloudKey}}});
-    m_isSetting = false;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 /// Lets the memos follow the user's choice whether the cloud keeps them. When they can't, the choice goes
@@ -10,14 +9,12 @@ public:
     void init();
 
 private:
-    void settingsDidChange(const Notification &notice);
+    void settingDidChange();
     void followChoice();
     void moveMemos(bool intoCloud);
     void askWhereMemosGo();
     void setBack(bool isUsed);
 
-    /// While true, the change is its own.
-    bool m_isSetting = false;
-    bool m_isMoving = false;
+    bool m_isMoving = false, m_isAsking = false;
     Observation m_observation;
 };

@@ -25,7 +25,6 @@ using Call = KTUISettingsHelper::Call;
 using Cell = KTUIDetailTableViewCell;
 
 constexpr qint64 lowestPort = 1024, highestPort = 65535;
-const QString portKey = QStringLiteral("HTTPPort");
 
 void reloadTableOf(const Call &call) {
     if (auto *table = call.cell ? call.cell->tableView() : nullptr)
@@ -85,7 +84,7 @@ void emptyTrash(const Call &call) {
 void resetSettings(const Call &call) {
     // Where the memos are is no matter of taste.
     const QStringList changedKeys = KTUISettingsViewController::setSettingsUsingFileName(
-        KTUISettingsViewController::defaultSettingsFileName(), true, {QStringLiteral("UseiCloud")});
+        KTUISettingsViewController::defaultSettingsFileName(), true, {UserDefaults::isUseiCloud.key()});
     // What was changed before goes with the rest.
     if (call.values)
         call.values->clear();
@@ -98,7 +97,7 @@ void resetSettings(const Call &call) {
 }
 
 void correctPort(const Call &call) {
-    QVariant &port = (*call.values)[portKey];
+    QVariant &port = (*call.values)[UserDefaults::webDAVServerPreferedHTTPPort.key()];
     port = std::clamp(port.toLongLong(), lowestPort, highestPort);
 }
 
@@ -109,7 +108,7 @@ bool hasScreen(const char *className) {
 } // namespace
 
 void SettingsHelper::init() {
-    const auto condition = [this](const char *name, bool (*isMet)()) {
+    const auto condition = [this](const char *name, const std::function<bool()> &isMet) {
         addMethod(QString::fromLatin1(name), [isMet](const Call &) { return isMet(); });
     };
     condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });

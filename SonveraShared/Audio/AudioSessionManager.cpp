@@ -1,6 +1,5 @@
 #include "SonveraShared/Audio/AudioSessionManager.h"
 
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -17,11 +16,7 @@ constexpr double SecondsBeforeDeactivation = 1;
 const std::shared_ptr<AudioSessionManager> &AudioSessionManager::sharedAudioSessionManager() {
     static const auto &manager = *new std::shared_ptr<AudioSessionManager>([] {
         auto made = ::make<AudioSessionManager>();
-        made->m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-            kKTSettingsChangedNotification, [self = made.get()](const Notification &notice) {
-                self->settingsChanged(
-                    notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList());
-            }));
+        made->followSettings();
         return made;
     }());
     return manager;
@@ -254,15 +249,17 @@ void AudioSessionManager::sessionMediaServicesWereResetNotification() {
         reset();
 }
 
-void AudioSessionManager::settingsChanged(const QStringList &keys) {
-    if (keys.contains(u"AudioFilters"))
-        updateFiltersMode();
-    if (keys.contains(u"InputAudioSource"))
-        updateInputSource();
-    const Work work(*this);
-    // The speaker can be forced in one category only.
-    if (UserDefaults::isAlwaysOutputToSpeaker() != m_alwaysOutputToSpeaker)
-        updateSessionProperties();
+void AudioSessionManager::followSettings() {
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::isAudioFiltersEnabled}, [this] { updateFiltersMode(); }));
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::defaultInputAudioSource}, [this] { updateInputSource(); }));
+    m_observations.push_back(UserDefaults::follow({UserDefaults::isAlwaysOutputToSpeaker}, [this] {
+        const Work work(*this);
+        // The speaker can be forced in one category only.
+        if (UserDefaults::isAlwaysOutputToSpeaker() != m_alwaysOutputToSpeaker)
+            updateSessionProperties();
+    }));
 }
 
 int AudioSessionManager::recordPermissionState() const {

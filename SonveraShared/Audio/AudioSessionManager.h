@@ -129,7 +129,7 @@ private:
     void sessionInterruptionNotification(const QVariantMap &userInfo);
     void sessionRouteChangeNotification(RouteChangeReason reason);
     void sessionMediaServicesWereResetNotification();
-    void settingsChanged(const QStringList &keys);
+    void followSettings();
 
     bool requestBuiltinStereoInput();
     bool updateBuiltinStereoOrientation(StereoOrientation orientation);

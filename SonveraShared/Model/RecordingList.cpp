@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -80,18 +79,15 @@ void RecordingList::init() {
     setRecordingsSortingType(0);
     m_presentedItemQueue = DispatchQueue::serial(QStringLiteral("Memo list's files"));
 
-    const std::weak_ptr weak = sharedFrom(this);
-    const auto whenPosted = [&weak](const QString &name, void (RecordingList::*handler)()) {
-        return NotificationCenter::defaultCenter().addObserver(name, [weak, handler](const Notification &) {
-            if (const auto self = weak.lock())
-                (self.get()->*handler)();
-        });
-    };
-    m_settingsObservation = whenPosted(kKTSettingsChangedNotification, &RecordingList::settingsChanged);
-    m_activeObservation =
-        whenPosted(AppLifecycle::didBecomeActive, &RecordingList::applicationDidBecomeActiveAgain);
-    m_inactiveObservation =
-        whenPosted(AppLifecycle::willResignActive, &RecordingList::applicationWillResignActive);
+    NotificationCenter &center = NotificationCenter::defaultCenter();
+    m_settingsObservation =
+        UserDefaults::follow({UserDefaults::recordingsSortingType}, whileAlive(this, [](RecordingList &self) {
+            self.setRecordingsSortingType(UserDefaults::recordingsSortingType());
+        }));
+    m_activeObservation = center.addObserver(
+        AppLifecycle::didBecomeActive, whileAlive(this, &RecordingList::applicationDidBecomeActiveAgain));
+    m_inactiveObservation = center.addObserver(
+        AppLifecycle::willResignActive, whileAlive(this, &RecordingList::applicationWillResignActive));
     if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
         applicationDidBecomeActive();
 }
@@ -112,11 +108,6 @@ void RecordingList::applicationDidBecomeActiveAgain() {
 
 void RecordingList::applicationWillResignActive() {
     FileCoordinator::removePresenter(this);
-}
-
-void RecordingList::settingsChanged() {
-    setRecordingsSortingType(
-        UserDefaults::standardUserDefaults().integer(QStringLiteral("RecordingsSortingType")));
 }
 
 void RecordingList::setRecordingsSortingType(qint64 type) {

@@ -180,7 +180,6 @@ private:
     bool isBeingDeleted(const Url &url) const;
     /// Reads the new memo's file, and saves what it says.
     void readImportedFile(const Recording::Pointer &recording);
-    void settingsChanged();
     void applicationDidBecomeActive();
     void applicationDidBecomeActiveAgain();
     void applicationWillResignActive();

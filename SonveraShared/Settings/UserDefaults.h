@@ -1,22 +1,25 @@
 #pragma once
 
-#include "Platform/Settings/Defaults.h"
-
-#include <QStringList>
-
-#include <optional>
+#include "Platform/Settings/Setting.h"
 
 /// The user's settings, each with its type, so that no other code spells a key.
 ///
-/// May be used from any thread. What was never set has the value that the settings description "Root" gives
-/// it, else zero, false or nothing. Setting a null text, null data or no date removes the key. Nothing here
-/// posts `SettingsChangedNotification`; the settings screen does, when it is left.
+/// A new one is a line below: `SETTING(type, reader, writer, "key")`. `UserDefaults::reader()` is its value,
+/// `UserDefaults::reader.key()` its key, and who must hear of changes calls `follow({UserDefaults::reader},
+/// …)`. If a screen shows it, the settings description "Root" has its row and its default. Folders that this
+/// one can't be included from declare theirs as constants of type `Setting` (Platform).
+///
+/// May be used from any thread.
 class UserDefaults {
 public:
     /// The store of all settings, with the defaults and the place of secrets set up.
     static Defaults &standardUserDefaults();
     /// Stores each value under its key.
     static void setObjectsForKeys(const QVariantMap &objects);
+    /// Comes on the main thread when one of them has another value, whoever set it; several changes at once
+    /// come once.
+    [[nodiscard]] static Observation follow(
+        std::initializer_list<SettingKey> settings, std::function<void()> call);
 
     /// The number of memos made today, at least 1.
     static qint64 createdRecordingsDailyCount();
@@ -27,14 +30,13 @@ public:
     }
 
 #define SETTING(Type, reader, writer, key)                                                                   \
-    static Type reader() {                                                                                   \
-        return read<Type>(QStringLiteral(key));                                                              \
-    }                                                                                                        \
+    static constexpr Setting<Type> reader{u##key, &UserDefaults::standardUserDefaults};                      \
     static void writer(const Type &value) {                                                                  \
-        write(QStringLiteral(key), value);                                                                   \
+        reader.set(value);                                                                                   \
     }
 
     // Memos
+    SETTING(qint64, recordingsSortingType, setRecordingsSortingType, "RecordingsSortingType")
     SETTING(QString, defaultRecordingTitle, setDefaultRecordingTitle, "DefaultRecordingTitle")
     /// Seconds, as text; empty for none.
     SETTING(QString, defaultRecordingReminderDescription, setDefaultRecordingReminderDescription,
@@ -134,10 +136,4 @@ public:
     SETTING(QString, versionOfLastRun, setVersionOfLastRun, "VersionOfLastRun")
 
 #undef SETTING
-
-private:
-    template <typename T>
-    static T read(const QString &key);
-    template <typename T>
-    static void write(const QString &key, const T &value);
 };

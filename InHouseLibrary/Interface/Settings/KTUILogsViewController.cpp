@@ -69,16 +69,26 @@ private:
     }
 };
 
+QStringList defaultIdentifiers() {
+    const QVariantMap description =
+        settingsDescriptionFromFile(KTUISettingsViewController::defaultSettingsFileName());
+    return KTUILogsViewController::identifiersFromSettingsDescription(
+        description.value(Words::BaseKeyPreferenceSpecifiers).toList());
+}
+
 } // namespace
 
 void KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers() {
     // Opens files, one set of choices after the other.
     static const auto queue = DispatchQueue::serial(QStringLiteral("Logging settings"));
-    queue->async([] {
-        const QVariantMap description = settingsDescriptionFromFile(defaultSettingsFileName());
-        updateLoggingForIdentifiers(identifiersFromSettingsDescription(
-            description.value(Words::BaseKeyPreferenceSpecifiers).toList()));
-    });
+    queue->async([] { updateLoggingForIdentifiers(defaultIdentifiers()); });
+}
+
+QStringList KTUILogsViewController::settingsKeys() {
+    QStringList keys{KTUILogsViewControllerUserDefaultsKeyLoggingLevel};
+    for (const QString &identifier : defaultIdentifiers())
+        keys << KTUILogsViewControllerUserDefaultsKeyLogBaseKey + identifier;
+    return keys;
 }
 
 QStringList KTUILogsViewController::identifiersFromSettingsDescription(const QVariantList &entries) {

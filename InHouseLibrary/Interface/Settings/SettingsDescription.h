@@ -6,6 +6,8 @@
 
 /// Posted on the main thread when the settings were left and values had changed; their keys stand under
 /// "keys".
+/// Tells what the user has changed among the settings, by the keys, when the screen is left. Who must follow
+/// a setting whoever changes it uses Defaults::follow().
 inline const QString kKTSettingsChangedNotification = QStringLiteral("SettingsChangedNotification");
 inline const QString KTSettingsChangedNotificationKeyKeySet = QStringLiteral("keys");
 

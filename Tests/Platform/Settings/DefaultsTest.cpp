@@ -5,6 +5,7 @@
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Url.h"
 #include "Platform/Kernel/Values.h"
@@ -13,6 +14,7 @@
 #include <QTemporaryDir>
 
 #include <csignal>
+#include <thread>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -75,6 +77,34 @@ TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
     defaults.remove(key);
     EXPECT_EQ(defaults.integer(key), 2);
     qunsetenv("XDG_CONFIG_DIRS");
+}
+
+TEST_F(DefaultsTest, TellsWhoFollowsAKeyOnceOfSeveralChanges) {
+    Defaults defaults(path);
+    defaults.registerDefaults({{u"speed"_qs, 1}});
+    int calls = 0;
+    Observation observation = defaults.follow({u"speed"_qs, u"skip"_qs}, [&] { ++calls; });
+    const auto callsAfter = [&](const std::function<void()> &changes) {
+        calls = 0;
+        changes();
+        EXPECT_EQ(calls, 0);
+        MainLoop::shared().runPending();
+        return calls;
+    };
+    EXPECT_EQ(callsAfter([&] { defaults.set(u"other"_qs, 1); }), 0);
+    // Stored now, but what it was.
+    EXPECT_EQ(callsAfter([&] { defaults.set(u"speed"_qs, 1); }), 0);
+    EXPECT_EQ(callsAfter([&] {
+        std::thread([&] { defaults.set(u"speed"_qs, 2); }).join();
+        defaults.set(u"skip"_qs, 3);
+    }),
+        1);
+    EXPECT_EQ(callsAfter([&] { defaults.remove(u"speed"_qs); }), 1);
+    EXPECT_EQ(callsAfter([&] {
+        defaults.set(u"skip"_qs, 4);
+        observation.end();
+    }),
+        0);
 }
 
 TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {

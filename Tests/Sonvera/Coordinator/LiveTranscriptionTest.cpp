@@ -2,8 +2,6 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
 
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
-#include "Platform/Kernel/NotificationCenter.h"
 
 using Mode = RecordingAudioManager::Mode;
 
@@ -93,7 +91,7 @@ protected:
     }
     static void useTranscription(bool uses) {
         UserDefaults::setAutomaticallyTranscribeMemos(uses);
-        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+        MainLoop::shared().runPending();
     }
     /// Each word with the second in which it begins. They follow the sound on a queue.
     static void expectWords(const Recording::Pointer &memo, const QString &expected) {

@@ -1,6 +1,4 @@
 #include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include <QCoreApplication>
@@ -140,7 +138,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     }
 
     UserDefaults::setRemoteControlButtonsEnabled(false);
-    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+    MainLoop::shared().runPending();
     EXPECT_EQ(playerctl({u"status"_qs}), u"No players found");
     EXPECT_TRUE(wait([&] { return !QFile::exists(picture); }));
     UserDefaults::setRemoteControlButtonsEnabled(true);

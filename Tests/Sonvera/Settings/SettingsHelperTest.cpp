@@ -329,16 +329,11 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
 }
 
 TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
-    const auto set = [&](bool isUsed) {
-        UserDefaults::setUseiCloud(isUsed);
-        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
-            {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"UseiCloud"_qs}}});
-    };
     const auto choose = [&](bool isUsed) {
         const auto settings = make<ViewController>();
         window->rootViewController()->present(settings, false);
         settle();
-        set(isUsed);
+        UserDefaults::setUseiCloud(isUsed);
         settings->dismiss();
         settle();
     };
@@ -374,8 +369,10 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
 
     // Another choice while the memos are still on their way.
     finishWork();
-    set(true);
-    set(false);
+    for (const bool isUsed : {true, false}) {
+        UserDefaults::setUseiCloud(isUsed);
+        MainLoop::shared().runPending();
+    }
     answer(0);
     ASSERT_TRUE(wait([&] { return !memo->isCurrentURLUbiquitous(); }));
     finishWork();

@@ -1,6 +1,5 @@
 // Labels: threads
 #include "SonveraShared/Audio/AudioSessionManager.h"
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -222,8 +221,7 @@ TEST_F(AudioSessionManagerTest, FollowsTheSettingsAtOnce) {
     EXPECT_EQ(session->mode(), AudioMode::Default);
     setSettings(true, false);
     UserDefaults::setAudioFiltersEnabled(false);
-    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
-        {{KTSettingsChangedNotificationKeyKeySet, QStringList{u"AudioFilters"_qs}}});
+    MainLoop::shared().runPending();
     UserDefaults::setAudioFiltersEnabled(true);
     EXPECT_EQ(output(), u"speaker"_qs);
     EXPECT_EQ(session->mode(), AudioMode::Measurement);

@@ -1,9 +1,7 @@
 // Labels: threads
 #include "SonveraShared/Model/RecordingList.h"
 
-#include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
@@ -43,8 +41,8 @@ TEST_F(RecordingListTest, HasSevenOrders) {
         list->setRecordingsSortingType(type);
         EXPECT_EQ(titles(), QString::fromUtf16(expected)) << type;
     }
-    UserDefaults::setObjectsForKeys({{u"RecordingsSortingType"_qs, 4}});
-    NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
+    UserDefaults::setRecordingsSortingType(4);
+    MainLoop::shared().runPending();
     EXPECT_EQ(titles(), u"b A Ü ü"_qs);
 }
 
