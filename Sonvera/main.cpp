@@ -16,6 +16,7 @@
 #include "Platform/Settings/Bundle.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
+#include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
@@ -93,6 +94,7 @@ int main(int argc, char **argv) {
     // Before the general library reads a setting whose default the description gives.
     UserDefaults::standardUserDefaults();
     registerQuillar();
+    registerPasswordEncryption();
     registerSettingsScreens();
     registerValueSelectors();
     registerTranscriptionScreens();

@@ -3,62 +3,11 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/Values.h"
+#include "Platform/Settings/AesGcm.h"
 
-#include <openssl/evp.h>
-#include <openssl/rand.h>
-
-// The file: nonce, authentication tag, then the encrypted property list of the items (AES-256-GCM).
+// The file: the encrypted property list of the items.
 
 namespace {
-
-constexpr int keySize = 32;
-constexpr int nonceSize = 12;
-constexpr int tagSize = 16;
-constexpr int headSize = nonceSize + tagSize;
-
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-unsigned char *bytes(QByteArray &data) {
-    return reinterpret_cast<unsigned char *>(data.data());
-}
-const unsigned char *bytes(const QByteArray &data) {
-    return reinterpret_cast<const unsigned char *>(data.constData());
-}
-
-QByteArray randomBytes(int size) {
-    QByteArray random(size, Qt::Uninitialized);
-    return RAND_bytes(bytes(random), size) == 1 ? random : QByteArray();
-}
-
-QByteArray encrypted(const QByteArray &plain, const QByteArray &key) {
-    QByteArray out = randomBytes(nonceSize);
-    if (out.isEmpty())
-        return {};
-    out.resize(headSize + plain.size());
-    const Cipher cipher(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free);
-    int size = 0;
-    const bool isDone =
-        EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(out)) == 1 &&
-        EVP_EncryptUpdate(cipher.get(), bytes(out) + headSize, &size, bytes(plain), plain.size()) == 1 &&
-        EVP_EncryptFinal_ex(cipher.get(), bytes(out) + headSize + size, &size) == 1 &&
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tagSize, bytes(out) + nonceSize) == 1;
-    return isDone ? out : QByteArray();
-}
-
-/// Null when the data was changed or belongs to another key.
-QByteArray decrypted(QByteArray data, const QByteArray &key) {
-    if (data.size() < headSize)
-        return {};
-    QByteArray plain(data.size() - headSize, Qt::Uninitialized);
-    const Cipher cipher(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free);
-    int size = 0;
-    const bool isSound =
-        EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(data)) == 1 &&
-        EVP_DecryptUpdate(cipher.get(), bytes(plain), &size, bytes(data) + headSize, plain.size()) == 1 &&
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tagSize, bytes(data) + nonceSize) == 1 &&
-        EVP_DecryptFinal_ex(cipher.get(), bytes(plain) + size, &size) == 1;
-    return isSound ? plain : QByteArray();
-}
 
 bool writePrivately(const QByteArray &data, const QString &path) {
     return FileManager::defaultManager().writeFile(data, path, nullptr, {{FileAttribute::permissions, 0600}});
@@ -78,11 +27,11 @@ QByteArray FileSecrets::keyForWriting() const {
     FileManager &files = FileManager::defaultManager();
     Error error;
     QByteArray key = files.contentsOfFile(keyPath(), &error);
-    if (key.size() == keySize)
+    if (key.size() == AesGcm::keySize)
         return key;
     if (key.isNull() ? !error.isNoSuchFile() : !setAside(keyPath()))
         return {};
-    key = randomBytes(keySize);
+    key = AesGcm::randomBytes(AesGcm::keySize);
     return files.createFolder(m_folder, true, {{FileAttribute::permissions, 0700}}) &&
                    writePrivately(key, keyPath())
                ? key
@@ -98,7 +47,8 @@ bool FileSecrets::load(QList<Entry> *entries) const {
     const QByteArray key = files.contentsOfFile(keyPath());
     if (key.isNull())
         return false;
-    const QVariant list = key.size() == keySize ? PropertyList::read(decrypted(data, key)) : QVariant();
+    const QVariant list =
+        key.size() == AesGcm::keySize ? PropertyList::read(AesGcm::decrypt(data, key)) : QVariant();
     if (!isList(list))
         return setAside(itemsPath());
     for (const QVariant &element : list.toList()) {
@@ -125,7 +75,8 @@ Secrets::Result FileSecrets::save(const QList<Entry> &entries) const {
     }
     const QByteArray key = keyForWriting();
     const QByteArray data =
-        key.isNull() ? QByteArray() : encrypted(PropertyList::write(list, PropertyList::Format::Binary), key);
+        key.isNull() ? QByteArray()
+                     : AesGcm::encrypt(PropertyList::write(list, PropertyList::Format::Binary), key);
     return !data.isNull() && writePrivately(data, itemsPath()) ? Result::Done : Result::Unreachable;
 }
 

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Makes the encryption of short texts known to the library.
+void registerPasswordEncryption();
