@@ -18,6 +18,8 @@ public:
     }
     void viewDidAppear(bool animated) override {
         ViewController::viewDidAppear(animated);
+        if (tableView()->accessibleName().isEmpty())
+            tableView()->setAccessibleName(title());
         focusInSheet(tableView());
     }
     void setEditing(bool isEditing, bool animated = false) override {

@@ -47,6 +47,7 @@ MemoDetailsViewController::Row MemoDetailsViewController::rowAt(const IndexPath 
 
 void MemoDetailsViewController::viewDidLoad() {
     KTUITableViewWithDatePickerViewController::viewDidLoad();
+    tableView()->setAccessibleName(localizedText("Detail-Memo"));
     m_settings = NotificationCenter::defaultCenter().addObserver(
         kKTSettingsChangedNotification, [this](const Notification &) { memoDidChange(); });
 }

@@ -35,7 +35,7 @@ const Scene paused("playbar-paused", [](Stage &stage) {
 
 const Scene open("playbar-open", [](Stage &stage) {
     auto &memos = SampleMemos::fresh();
-    UserDefaults::setShowStartupTips(true);
+    UserDefaults::setShowStartupTips(false);
     standInInterview(memos);
     showBar(stage, memos)->setOpen(true, false);
     memos.coordinator->setSpeedMultiplier(1.5);
