@@ -15,7 +15,9 @@ constexpr double LongMovie = 20, FirstTimeOfLongMovie = 3;
 constexpr float LeastContrast = 0.2F;
 
 bool showsSomething(const QImage &frame) {
-    const QList<float> range = KTUIImageUtilities::rgbaMinMaxForImage(frame);
+    // A part of the pixels tells as much.
+    const QImage some = frame.scaled(frame.size().boundedTo({320, 320}));
+    const QList<float> range = KTUIImageUtilities::rgbaMinMaxForImage(some);
     for (qsizetype color = 0; color < 3; ++color)
         if (range.value(2 * color + 1) - range.value(2 * color) > LeastContrast)
             return true;

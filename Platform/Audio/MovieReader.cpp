@@ -69,6 +69,8 @@ bool MovieReader::Private::open(const QString &path, Error *error) {
     codec->pkt_timebase = stream->time_base;
     // Else the first frame comes only after others.
     codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
+    // On the way to a later frame, those that no other needs are left out.
+    codec->skip_frame = AVDISCARD_NONREF;
     result = avcodec_open2(codec.get(), decoder, nullptr);
     return result >= 0 || fail(error, io->error(result));
 }
