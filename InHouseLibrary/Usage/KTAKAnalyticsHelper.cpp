@@ -107,7 +107,8 @@ void KTAKAnalyticsHelper::logInstallTimedEvent(const QString &event, KTAKEventDe
     const QVariant firstRun = Defaults::standard().value(firstRunDateKey);
     if (isDate(firstRun))
         details.timeSince = firstRun.value<Date>();
-    details.handling = KTAKAnalyticsHelperParameterHandlingTime;
+    if (details.handling == KTAKAnalyticsHelperParameterHandlingNone)
+        details.handling = KTAKAnalyticsHelperParameterHandlingTime;
     logEvent(event, details);
 }
 
