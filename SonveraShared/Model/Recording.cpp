@@ -66,7 +66,7 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
             m_bookmarkChanges.mark();
         }
         if (const auto inFile = bookmarksInArchive(std::exchange(m_row.fileBookmarks, {})))
-            m_fileBookmarks = {std::exchange(m_row.fileState, {}), inFile->array()};
+            m_fileBookmarks = {std::exchange(m_row.fileState, {}), inFile->array(), m_bookmarkElements};
     }
     m_hasNotesInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty() ||
                       !row.bookmarkEdits.isEmpty();

@@ -740,6 +740,8 @@ private:
     struct FileBookmarks {
         QByteArray state;
         QVariantList elements;
+        /// A former run was about to save these, and may have done so.
+        QVariantList savedPerhaps = {};
     } m_fileBookmarks;
     bool m_areShownBookmarksBehind = false;
     bool m_areBookmarksHydrated = false;

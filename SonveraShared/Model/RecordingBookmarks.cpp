@@ -240,7 +240,9 @@ bool Recording::takeBookmarksOfOthers(const Url &place, Error *error) {
         const auto former = bookmarkListOf(m_fileBookmarks.elements)->bookmarks();
         const auto removed = without(former, present->bookmarks());
         QList<Bookmark::Pointer> own = bookmarkListOf(m_bookmarkElements)->bookmarks();
-        const auto added = without(without(present->bookmarks(), former), own);
+        const auto unknown = without(present->bookmarks(), former);
+        const auto added =
+            without(without(unknown, bookmarkListOf(m_fileBookmarks.savedPerhaps)->bookmarks()), own);
         m_fileBookmarks = {state, present->array()};
         // One that was changed here, too, stays.
         const qsizetype isLess = own.removeIf([&](const auto &bookmark) {

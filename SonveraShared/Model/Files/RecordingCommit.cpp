@@ -290,9 +290,11 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         if (m_transcriptionChanges.areUnsaved())
             unsaved.transcription = m_dirtyTranscription;
         unsaved.transcriptionChanges = m_transcriptionChanges.current();
-        isNotedOtherwise = (unsaved.transcription || unsaved.bookmarks) && m_hasNotesInRow;
+        isNotedOtherwise = ((unsaved.transcription || unsaved.bookmarks) && m_hasNotesInRow) ||
+                           (unsaved.bookmarks && m_areBookmarksNotedInRow);
     }
-    // After a crash, edits that the row still notes would be made a second time.
+    // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken
+    // for somebody else's.
     if (isNotedOtherwise && database() && !commitRow(error))
         return false;
     unsaved.information = infoDictionary();

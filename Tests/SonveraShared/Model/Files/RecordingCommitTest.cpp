@@ -313,6 +313,31 @@ TEST_F(RecordingCommitTest, KeepsBookmarksThatOtherProgramsAddMeanwhile) {
     }
 }
 
+TEST_F(RecordingCommitTest, KnowsItsOwnBookmarksWhenItWasKilledBeforeItsRowWasSaved) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto bookmark = Bookmark::bookmarkWithPosition(0.2, u"here"_qs);
+    const auto put = [&](const Recording::Pointer &recording, double position) {
+        recording->setBookmarks(
+            BookmarkList::listWithBookmarks({bookmark->bookmarkByChangingPosition(position)}));
+    };
+    put(memo, 0.2);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    {
+        QFile elsewhere(memo->currentURL().path());
+        ASSERT_TRUE(elsewhere.open(QIODevice::ReadWrite));
+        put(memo, 0.4);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+    }
+    memo->databaseDidClose();
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
+    put(next, 0.6);
+    ASSERT_TRUE(next->commitSynchronously(true));
+    const auto saved = read(next->currentURL())->bookmarks()->bookmarks();
+    ASSERT_EQ(saved.size(), 1);
+    EXPECT_NEAR(saved[0]->position(), 0.6, 0.001);
+}
+
 TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
