@@ -43,7 +43,7 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     const std::shared_ptr<RecordingList> &list) {
     m_list = list;
     m_row = row;
-    m_row.editList = row.editList.forFileNamed(row.fileName);
+    m_row.editList = inPresentFolder(row.editList.forFileNamed(row.fileName));
     m_database = database;
     m_isHydrated = true;
     if (row.primaryKey == 0 && database)

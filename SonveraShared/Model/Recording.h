@@ -532,8 +532,10 @@ private:
     void didChangeValueForKeys(const QStringList &keys);
     /// Those of infoKeys() that the sound itself tells.
     static const QStringList &audioKeys();
-    /// Of one that came with a file, what may belong to this memo. Files that aren't where it says are looked
-    /// for in the recordings folder.
+    /// The recordings folder may have been moved, or have been another device's: files that aren't where the
+    /// list says are looked for where it is now.
+    static EditList inPresentFolder(EditList editList);
+    /// Of one that came with a file, what may belong to this memo.
     EditList ownPartOf(const EditList &editList) const;
     /// Where the row says that its file is.
     static Url placeOf(const RecordingRow &row);

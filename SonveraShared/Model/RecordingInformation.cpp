@@ -99,19 +99,23 @@ const QStringList &Recording::audioKeys() {
     return keys;
 }
 
-EditList Recording::ownPartOf(const EditList &given) const {
-    const EditList editList = withOwnName(given.forFileNamed(currentURL().lastPathComponent()));
+EditList Recording::inPresentFolder(EditList editList) {
     const Url folder = localReferenceURL();
-    QList<SoundPart> own;
-    for (SoundPart part : editList) {
-        // The folders may have been moved, or belong to another device.
+    for (qsizetype index = 0; index < editList.size(); ++index) {
+        SoundPart part = editList[index];
         const Url here = folder.appendingPathComponent(part.file.lastPathComponent());
-        if (part.file && !KT_fileExistsAtURL(part.file) && KT_fileExistsAtURL(here))
-            part.file = here;
-        if (!part.file || mayBeSegment(part.file))
-            own.append(part);
+        if (!part.file || part.file == here || KT_fileExistsAtURL(part.file) || !KT_fileExistsAtURL(here))
+            continue;
+        part.file = here;
+        editList.setPart(index, part);
     }
-    return EditList(own);
+    return editList;
+}
+
+EditList Recording::ownPartOf(const EditList &editList) const {
+    EditList own = inPresentFolder(withOwnName(editList.forFileNamed(currentURL().lastPathComponent())));
+    own.removeIf([&](const SoundPart &part) { return part.file && !mayBeSegment(part.file); });
+    return own;
 }
 
 bool Recording::mayBeSegment(const Url &url) const {

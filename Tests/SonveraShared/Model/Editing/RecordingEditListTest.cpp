@@ -118,6 +118,17 @@ TEST(RecordingEditList, IsStoredAsOtherVersionsKnowIt) {
         EXPECT_FALSE(EditList::fromStored(stored + QVariantList{one}));
 }
 
+TEST(RecordingEditList, FindsItsFilesWhenTheirFolderWasMoved) {
+    const QString name = u"moved.wav"_qs, path = Recording::absoluteFilePathFor(name);
+    makeSoundFile(path, 0.1);
+    const auto there = [](const QString &file) { return Url::fromFilePath(u"/former/"_qs + file, false); };
+    const auto memo = memoOf(1, {{there(u"Memo.m4a"_qs)}, {there(name)}, {there(u"gone.wav"_qs)}});
+    EXPECT_EQ(memo->soundParts()[0].file, memo->currentURL());
+    EXPECT_EQ(memo->soundParts()[1].file.path(), path);
+    EXPECT_EQ(memo->soundParts()[2].file, there(u"gone.wav"_qs));
+    QFile::remove(path);
+}
+
 TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     const QTemporaryDir folder;
     const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
