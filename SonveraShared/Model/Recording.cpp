@@ -220,6 +220,7 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
     if (oldName == name && value(&RecordingRow::ubiquitous) == place)
         return;
     hydrate();
+    forgetCachedTranscription();
     {
         const ChangeScope scope(this, fileNameKey);
         const std::lock_guard extras(m_extrasLock);
@@ -234,6 +235,7 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         if (const ReservedFileName reserved = name.isEmpty() ? nullptr : reserveFileName(name))
             m_reservedNames.append(reserved);
     }
+    forgetCachedTranscription();
     identityDidChange();
 }
 

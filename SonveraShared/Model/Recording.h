@@ -653,10 +653,8 @@ private:
     Notes movedNotes(const Notes &notes, const NewFile &file) const;
     /// Those of bookmarks that went with their sound, once the memo has the new file and the old one is gone.
     void removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName);
-    /// Once the memo has the file. What was changed since the file got its own is moved, too. The cache
-    /// forgets what it has under the former file's key.
-    void takeMovedNotes(
-        const Notes &former, const Unsaved &written, const NewFile &file, const QString &formerCacheKey);
+    /// Once the memo has the file. What was changed since the file got its own is moved, too.
+    void takeMovedNotes(const Notes &former, const Unsaved &written, const NewFile &file);
     /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
     /// row is saved, everything else stays.
     bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
@@ -685,6 +683,8 @@ private:
     /// As it was last saved, wherever that is.
     SVTranscription savedTranscription(Error *error);
     QString transcriptionCacheKey() const;
+    /// Before the memo gets another file, and once it has it: an earlier one may have had the same name.
+    void forgetCachedTranscription() const;
     /// Null when nobody has read it, or its words have still to follow the sound.
     SVTranscription knownTranscription() const;
     /// With the monitor held: what the file has is no longer wanted.

@@ -41,6 +41,10 @@ QString Recording::transcriptionCacheKey() const {
     return uid() + u'\n' + currentURL().toString();
 }
 
+void Recording::forgetCachedTranscription() const {
+    TranscriptionCache::shared().store(transcriptionCacheKey(), {});
+}
+
 SVTranscription Recording::knownTranscription() const {
     if (!value(&RecordingRow::transcriptionEdits).isEmpty())
         return {};
@@ -182,10 +186,7 @@ SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Erro
     return transcription;
 }
 
-void Recording::takeMovedNotes(
-    const Notes &former, const Unsaved &written, const NewFile &file, const QString &formerCacheKey) {
-    // The new file may get the name of the old one.
-    TranscriptionCache::shared().store(formerCacheKey, {});
+void Recording::takeMovedNotes(const Notes &former, const Unsaved &written, const NewFile &file) {
     Notes latest = former;
     quint64 bookmarkChanges = written.bookmarkChanges, transcriptionChanges = written.transcriptionChanges;
     for (bool isTaken = false; !isTaken;) {

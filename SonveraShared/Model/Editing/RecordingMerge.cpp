@@ -497,7 +497,8 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
     }
 
-    const QString formerName = fileName(), formerCacheKey = transcriptionCacheKey();
+    const QString formerName = fileName();
+    forgetCachedTranscription();
     {
         const ChangeScope nameScope(this, fileNameKey),
             listScope(this, QStringLiteral("sourceFileDescriptions"));
@@ -510,8 +511,9 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         m_needsFileNameUpdateUsingTitle = true;
         markChanged(Row);
     }
+    forgetCachedTranscription();
     if (movesNotes)
-        takeMovedNotes(former, extras, file, formerCacheKey);
+        takeMovedNotes(former, extras, file);
     QVariantMap news = properties;
     if (file.hasBoostInside)
         news.insert({{volumeKey, 0.0}, {volumeBoostPositionKey, 0.0}});

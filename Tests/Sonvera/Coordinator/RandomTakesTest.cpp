@@ -186,7 +186,8 @@ TEST_F(RandomTakes, StayInTheirPlaces) {
                 take();
                 break;
             case 5: {
-                const double position = duration * 0.1 * (1 + roll(9));
+                // Never as near to a take as those that stay.
+                const double position = duration * 0.1 * (1 + roll(9)) + 0.03;
                 note(u"bookmark at %1"_qs.arg(position));
                 const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(position);
                 expected.bookmarks.insert(bookmark->uid(), position);

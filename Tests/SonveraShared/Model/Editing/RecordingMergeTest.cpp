@@ -307,6 +307,21 @@ TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
     }
 }
 
+TEST_F(RecordingMergeTest, ShowsNoWordsOfAnEarlierFileOfItsName) {
+    const auto memo = this->memo(u"Memo"_qs);
+    for (const QString &format : {u"wav"_qs, u"m4a"_qs, u"wav"_qs}) {
+        memo->setTranscription(SVTranscription({{0.2, 0.3, u"Before "_qs + format}}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
+            {.format = format, .recordingOwnsFiles = true});
+        drain();
+        ASSERT_EQ(files(), QStringList{u"Memo."_qs + format});
+        memo->transcription();
+        drain();
+        EXPECT_EQ(memo->transcription().formattedString(), u"Before "_qs + format);
+    }
+}
+
 TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     const auto memo = this->memo(u"Memo"_qs);
     const QString damaged = folder.filePath(u"damaged.m4a"_qs);
