@@ -1,7 +1,10 @@
 #include "DesktopSearch/MemoIndex.h"
 
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
+#include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/Predicate.h"
+#include "Platform/Settings/Defaults.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Model/TextSearch.h"
 
@@ -25,8 +28,19 @@ QString folded(const QString &text) {
     return foldedText(text, IgnoreCase | IgnoreDiacritics);
 }
 
-/// Calls for each memo, the newest first, until it answers false.
+/// Whether the user has set a code, which the desktop doesn't ask for.
+bool isLocked() {
+    Error error;
+    const QVariant settings = PropertyList::readFile(Defaults::standardPath(), &error);
+    // Those that can't be read may hold one.
+    return settings.isValid() ? !settings.toMap().value(KTUILockViewControllerCodeKey).toString().isEmpty()
+                              : !error.isNoSuchFile();
+}
+
+/// Calls for each memo, the newest first. There are none for the desktop while a code is set.
 void forEachRow(const QString &path, const std::function<void(sqlite3_stmt *)> &call) {
+    if (isLocked())
+        return;
     const SQLite::Database database = SQLite::openForReading(path, 1s);
     const SQLite::Statement rows = SQLite::prepare(database.get(),
         "SELECT uid,title,date,tags,transcription,bookmarksText FROM recordings "

@@ -16,6 +16,8 @@ enum class KTNSLockCodesManagerError {
     EncryptionFailed = 4,
 };
 
+/// The code of the application's own lock.
+inline const QString KTUILockViewControllerCodeKey = QStringLiteral("ApplicationLockCode");
 /// Behind a key, the checksum of its record.
 inline const QString KTNSLockCodesManagerChecksumPartialKey = QStringLiteral("-Chk");
 /// For how many seconds a code stays valid after the application was left.

@@ -39,7 +39,7 @@ double Presentation::duration() const {
 }
 
 bool Presentation::fillsWindow() const {
-    if (m_style == Style::FullScreen)
+    if (leavesByCodeOnly())
         return true;
     return shownStyle() != Style::Alert && m_window && m_window->width() < Theme::CompactWidth;
 }
@@ -66,6 +66,10 @@ void Presentation::begin(const std::shared_ptr<ViewController> &controller,
         m_how = End::WindowClosed;
         MainLoop::shared().post([self] { self->finish(); });
         return;
+    }
+    if (m_style == Style::Lock) {
+        m_window->closeLooseWindows();
+        return show();
     }
     m_window->m_waiting << self;
     m_window->showWaiting();
@@ -146,7 +150,7 @@ bool Presentation::endByUser() {
     if (m_phase != Phase::Shown && m_phase != Phase::Appearing)
         return false;
     const auto self = sharedFrom(this);
-    if (m_style == Style::FullScreen || (m_shouldEnd && !std::function(m_shouldEnd)()))
+    if (leavesByCodeOnly() || (m_shouldEnd && !std::function(m_shouldEnd)()))
         return false;
     end(End::SwipedAway);
     return true;
@@ -187,8 +191,11 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
     // What lies above goes first, and at once.
     if (m_window) {
         const auto all = m_window->m_presentations;
-        for (qsizetype i = all.size() - 1; i > all.indexOf(self); --i)
-            all[i]->end(how, false);
+        for (qsizetype i = all.size() - 1; i > all.indexOf(self); --i) {
+            // What ends beneath a lock opens nothing.
+            if (all[i]->m_style != Style::Lock || how == End::WindowClosed)
+                all[i]->end(how, false);
+        }
     }
     if (m_replacedAlert) {
         m_replacedAlert->show();
@@ -218,6 +225,11 @@ void Presentation::finish() {
     if (m_window) {
         m_window->m_presentations.removeOne(self);
         m_window->m_waiting.removeOne(self);
+        // A lock that stays lies on what is left.
+        for (const auto &other : m_window->m_presentations) {
+            if (other->m_presenter.lock() == controller)
+                other->m_presenter = beneath;
+        }
     }
     if (m_host) {
         // Focus goes back before anything is hidden, so that it doesn't wander.

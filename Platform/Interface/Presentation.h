@@ -19,6 +19,7 @@ public:
         Alert,      ///< Small, and needs an answer.
         Choice,     ///< A popover where it has an anchor and the window is wide, else an alert.
         FullScreen, ///< Fills the window; leaves only by code.
+        Lock,       ///< The same, above all else: what comes later waits until it has gone.
     };
     enum class End {
         Answered,     ///< By code: a button, a choice, a newer state of things.
@@ -71,6 +72,7 @@ private:
     /// What the style comes down to in this window.
     Style shownStyle() const;
     bool fillsWindow() const;
+    bool leavesByCodeOnly() const { return m_style == Style::FullScreen || m_style == Style::Lock; }
     double duration() const;
     QWidget *anchorView() const;
     QRect anchorRect() const;

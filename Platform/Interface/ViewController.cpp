@@ -157,7 +157,9 @@ std::shared_ptr<ViewController> ViewController::presentingViewController() const
 
 void ViewController::dismiss(bool animated, std::function<void()> completion) {
     const auto presented = presentedViewController();
-    const ViewController *target = presented ? presented.get() : this;
+    // A lock that lies above belongs to the window.
+    const bool isLocked = presented && presented->presentation()->style() == Presentation::Style::Lock;
+    const ViewController *target = presented && !isLocked ? presented.get() : this;
     while (target && !(target->m_presentation && target->m_presentation->presentedController()))
         target = target->m_parent.lock().get();
     if (target)

@@ -8,8 +8,10 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QDialog>
 #include <QPainter>
 #include <QShortcut>
+#include <QToolTip>
 
 namespace {
 // The window that was active last comes last.
@@ -116,9 +118,27 @@ void Window::showWaiting() {
     while (!m_waiting.isEmpty()) {
         const bool isClosing = std::any_of(m_presentations.begin(), m_presentations.end(),
             [](const auto &presentation) { return presentation->isEnding(); });
-        if (isClosing)
+        if (isClosing || isLocked())
             return;
         m_waiting.takeFirst()->show();
+    }
+}
+
+bool Window::isLocked() const {
+    return std::any_of(m_presentations.begin(), m_presentations.end(),
+        [](const auto &presentation) { return presentation->style() == Presentation::Style::Lock; });
+}
+
+void Window::closeLooseWindows() {
+    QToolTip::hideText();
+    while (QWidget *popup = QApplication::activePopupWidget()) {
+        popup->close();
+        if (QApplication::activePopupWidget() == popup)
+            break;
+    }
+    for (QWidget *window : QApplication::topLevelWidgets()) {
+        if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible())
+            dialog->reject();
     }
 }
 

@@ -28,6 +28,8 @@ public:
     static Window *keyWindow();
     /// The one around a widget, or null.
     static Window *around(const QWidget *view);
+    /// Whether a lock lies above all else.
+    bool isLocked() const;
     /// Whether something presented lies over a widget in this window, so that nobody may use it now.
     bool covers(const QWidget *view) const;
 
@@ -49,6 +51,8 @@ private:
     PresentationHost *topHost() const;
     void endPresentations();
     void showWaiting();
+    /// Menus and dialogs, which stand in windows of their own.
+    static void closeLooseWindows();
 
     std::shared_ptr<ViewController> m_root;
     // The topmost last.

@@ -27,6 +27,15 @@ std::shared_ptr<QObject> listenToDBusSignal(const QDBusConnection &bus, const QS
 void callDBus(const QDBusConnection &bus, const QString &service, const QString &path,
     const QString &interface, const QString &method, const QVariantList &arguments,
     std::function<void(const QVariant &)> block) {
+    sendDBus(bus, service, path, interface, method, arguments, [block](const QDBusMessage &reply) {
+        if (block)
+            block(reply.type() == QDBusMessage::ReplyMessage ? reply.arguments().value(0) : QVariant());
+    });
+}
+
+void sendDBus(const QDBusConnection &bus, const QString &service, const QString &path,
+    const QString &interface, const QString &method, const QVariantList &arguments,
+    std::function<void(const QDBusMessage &)> block) {
     // Qt's watcher never ends for a call on no bus at all.
     if (!bus.isConnected()) {
         if (block)
@@ -38,8 +47,7 @@ void callDBus(const QDBusConnection &bus, const QString &service, const QString 
     auto *watcher = new QDBusPendingCallWatcher(bus.asyncCall(message));
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, block] {
         watcher->deleteLater();
-        const QDBusMessage reply = watcher->reply();
         if (block)
-            block(reply.type() == QDBusMessage::ReplyMessage ? reply.arguments().value(0) : QVariant());
+            block(watcher->reply());
     });
 }

@@ -315,9 +315,13 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     Observation activation;
 };
 
+QString Defaults::standardPath() {
+    return Containers::library() + QStringLiteral("/Preferences/") + Identity::bundleIdentifier +
+           QStringLiteral(".plist");
+}
+
 Defaults &Defaults::standard() {
-    static Defaults defaults(Containers::library() + QStringLiteral("/Preferences/") +
-                             Identity::bundleIdentifier + QStringLiteral(".plist"));
+    static Defaults defaults(standardPath());
     return defaults;
 }
 

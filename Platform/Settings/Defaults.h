@@ -19,6 +19,8 @@ class Defaults {
 public:
     static const QString didChange;
     static Defaults &standard();
+    /// The file of standard(), for programs that only read it.
+    static QString standardPath();
     explicit Defaults(const QString &path);
     ~Defaults();
 

@@ -19,6 +19,7 @@
 #include "Sonvera/Information/TranscriptionOffer.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
 #include "Sonvera/Launch/SetupManager.h"
+#include "Sonvera/Lock/ApplicationLock.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Recording/FinishedRecording.h"
@@ -194,7 +195,7 @@ void SonveraAppDelegate::showMessages() {
     const auto &setup = *SetupManager::sharedManager();
     const auto completion = whileAlive(this, [](SonveraAppDelegate &self) {
         if (std::exchange(self.m_recordsAtStart, false))
-            self.startAutoRecord();
+            self.m_lock->whenUnlocked([&self] { self.startAutoRecord(); });
     });
     const auto &screen = m_screens->rootViewController();
     if (setup.isFirstRun()) {
@@ -288,6 +289,8 @@ void SonveraAppDelegate::makeWindow() {
     addShortcuts();
     new DropTarget(m_window.get(), m_list);
     m_window->setRootViewController(m_screens->rootViewController());
+    // Before the window is seen.
+    m_lock = make<ApplicationLock>(m_screens->rootViewController());
     m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }
 
@@ -319,12 +322,16 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
             ModelAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
     }
     if (!files.isEmpty())
-        MemoImport::importFiles(m_list, files, MemoImport::showFirst);
+        importFiles(files);
+}
+
+void SonveraAppDelegate::importFiles(const QList<Url> &files) {
+    m_lock->whenUnlocked([this, files] { MemoImport::importFiles(m_list, files, MemoImport::showFirst); });
 }
 
 bool SonveraAppDelegate::openURL(const Url &url) {
     if (url.isFileUrl()) {
-        MemoImport::importFiles(m_list, {url}, MemoImport::showFirst);
+        importFiles({url});
         return true;
     }
     if (!url.scheme().startsWith(u"sonvera", Qt::CaseInsensitive))
@@ -335,7 +342,7 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         return true;
     }
     if (parts == QStringList{u"memos"_qs}) {
-        m_screens->showMemoList();
+        m_lock->whenUnlocked([this] { m_screens->showMemoList(); });
         return true;
     }
     Recording::Pointer memo;
@@ -345,9 +352,7 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         memo = m_list->recordingForFileName(parts.back());
     if (!memo)
         return false;
-    // Any page may hold such a link: a recording goes on.
-    if (m_screens->isRecordingControllerHidden())
-        m_screens->presentRecordingAndStartPlaying(memo, true);
+    showMemo(memo, true);
     return true;
 }
 
@@ -371,6 +376,14 @@ void SonveraAppDelegate::startAutoRecord() {
 
 void SonveraAppDelegate::showReminder(const QString &uid) {
     m_window->bringToFront();
-    if (const auto memo = m_list->recordingForUid(uid); memo && m_screens->isRecordingControllerHidden())
-        m_screens->presentRecordingAndStartPlaying(memo, false);
+    if (const auto memo = m_list->recordingForUid(uid))
+        showMemo(memo, false);
+}
+
+void SonveraAppDelegate::showMemo(const Recording::Pointer &memo, bool startsPlaying) {
+    m_lock->whenUnlocked([this, memo, startsPlaying] {
+        // Any page may hold a link to a memo: a recording goes on.
+        if (m_screens->isRecordingControllerHidden())
+            m_screens->presentRecordingAndStartPlaying(memo, startsPlaying);
+    });
 }

@@ -5,6 +5,7 @@
 #include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 
+class ApplicationLock;
 class RootViewControllerManager;
 
 /// The running application: its launch, its window, its end, and all that is opened in it. Main thread only.
@@ -31,7 +32,9 @@ private:
     void finishStartup();
     void updateInBackground();
     void joinTakes();
+    void importFiles(const QList<Url> &files);
     void showReminder(const QString &uid);
+    void showMemo(const Recording::Pointer &memo, bool startsPlaying);
     void applySettings();
     void didEnterBackground();
     void willTerminate();
@@ -46,6 +49,7 @@ private:
     RecordingSession::Pointer m_session;
     std::shared_ptr<RootViewControllerManager> m_screens;
     std::unique_ptr<Window> m_window;
+    std::shared_ptr<ApplicationLock> m_lock;
     std::vector<Observation> m_observations;
     Timer m_startup;
     /// Until the memos are there.

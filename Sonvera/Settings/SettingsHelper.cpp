@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
+#include "InHouseLibrary/Services/KTUILockSettingsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/CloudContainer.h"
@@ -85,9 +86,12 @@ void resetSettings(const Call &call) {
     // Where the memos are is no matter of taste.
     const QStringList changedKeys = KTUISettingsViewController::setSettingsUsingFileName(
         KTUISettingsViewController::defaultSettingsFileName(), true, {UserDefaults::isUseiCloud.key()});
-    // What was changed before goes with the rest.
+    // What was changed before goes with the rest, but for the lock.
     if (call.values)
-        call.values->clear();
+        call.values->removeIf([](const auto &value) {
+            return !value.key().startsWith(KTUILockViewControllerCodeKey) &&
+                   !value.key().startsWith(KTNSLockCodesManagerCodeValidity);
+        });
     reloadTableOf(call);
     NotificationCenter::defaultCenter().post(
         kKTSettingsChangedNotification, nullptr, {{KTSettingsChangedNotificationKeyKeySet, changedKeys}});
@@ -144,6 +148,7 @@ void registerSettingsScreens() {
         QStringLiteral("LostPicturesViewController"), [] { return make<LostPicturesViewController>(); },
         KTUIControllerPurpose);
     registerLogScreens();
+    registerLockSettings();
     // Lives as long as the program.
     static const auto &cloudSetting = *new auto(make<CloudSetting>());
     Q_UNUSED(cloudSetting)

@@ -1,6 +1,7 @@
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "InHouseLibrary/Services/KTUILockViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
@@ -13,6 +14,8 @@
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QCoreApplication>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QTemporaryDir>
 
@@ -62,6 +65,21 @@ const Scene recording("settings-recording",
 
 const Scene more(
     "settings-more", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("More")); });
+
+const Scene lock("lock-settings", [](Stage &stage) {
+    const auto navigation = showSettings(stage);
+    auto &store = Defaults::standard();
+    store.set(KTUILockViewControllerCodeKey, QStringLiteral("4711"));
+    store.set(KTNSLockCodesManagerCodeValidity, 300);
+    choose(stage, navigation, QStringLiteral("More"));
+    choose(stage, navigation, QStringLiteral("Lock"));
+    for (const QChar digit : QStringLiteral("4711")) {
+        QKeyEvent press(QEvent::KeyPress, digit.unicode(), Qt::NoModifier, digit);
+        QCoreApplication::sendEvent(stage.window().focusWidget(), &press);
+    }
+    stage.wait();
+    store.remove(KTUILockViewControllerCodeKey);
+});
 
 const Scene choices(
     "settings-choices", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("Sort by")); });

@@ -90,7 +90,7 @@ protected:
 
 TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
     // Rows for these come with them.
-    const QStringList notBuiltYet{u"KTUILockSettingsViewController"_qs, u"KTUISendSelectorViewController"_qs,
+    const QStringList notBuiltYet{u"KTUISendSelectorViewController"_qs,
         u"TranscriptionServiceSelectorViewController"_qs};
     QVariantList entries = settingsDescriptionFromFile(u"Root"_qs).value(u"PreferenceSpecifiers"_qs).toList();
     ASSERT_FALSE(entries.isEmpty());

@@ -1,0 +1,89 @@
+#include "InHouseLibrary/Services/KTUILockSettingsViewController.h"
+
+#include "InHouseLibrary/Interface/Settings/SettingsDescriptionWords.h"
+#include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/QtPrinters.h"
+
+namespace {
+
+using Manager = KTNSLockCodesManager;
+using Words = SettingsDescriptionWords;
+
+class KTUILockSettingsViewControllerTest : public InterfaceTest {
+protected:
+    KTUILockSettingsViewControllerTest() {
+        registerLockSettings();
+        window->setRootViewController(root);
+        EXPECT_FALSE(Manager::secret().isEmpty());
+    }
+    ~KTUILockSettingsViewControllerTest() override {
+        window.reset();
+        settle();
+        for (const QString &key : Defaults::standard().dictionary().keys())
+            Defaults::standard().remove(key);
+    }
+
+    /// The settings, with the lock's screen opened by its row.
+    void open() {
+        const auto settings = make<KTUISettingsViewController>();
+        settings->cellManager()->setCellsDescriptionFiltering(
+            {QVariantMap{{Words::KeyType, Words::CellTypeViewControllerSpecifier},
+                {Words::KeyTitle, u"Lock"_qs}, {Words::KeyKey, KTUILockViewControllerCodeKey},
+                {Words::KeyChildPaneClass, u"KTUILockSettingsViewController"_qs}}});
+        navigation = make<NavigationController>(settings);
+        root->present(navigation);
+        settle();
+        EXPECT_EQ(settings->tableView()->cellForRow({0, 0})->text(), u"Lock");
+        press({0, 0});
+    }
+    void leave() {
+        root->dismiss();
+        settle();
+    }
+    TableView *table() const {
+        return std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
+    }
+    void press(const IndexPath &path) {
+        table()->delegate()->didSelectRow(table(), path);
+        settle();
+    }
+    void type(const QString &text) {
+        QTest::keyClicks(window->focusWidget(), text);
+        settle();
+    }
+
+    const std::shared_ptr<ViewController> root = make<ViewController>();
+    std::shared_ptr<NavigationController> navigation;
+};
+
+TEST_F(KTUILockSettingsViewControllerTest, OnlyWhoKnowsTheCodeChangesIt) {
+    open();
+    ASSERT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-ActivateCode"));
+    press({0, 0});
+    type(u"1234"_qs);
+    type(u"1234"_qs);
+    EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
+    press({1, 0});
+    press({0, 2});
+    EXPECT_FALSE(KTUILockViewController::shouldPresentLockViewController(false));
+    leave();
+    EXPECT_TRUE(KTUILockViewController::shouldPresentLockViewController(false));
+    EXPECT_EQ(Defaults::standard().integer(KTNSLockCodesManagerCodeValidity), 300);
+    EXPECT_TRUE(Manager::isSecureChecksumValidForKey(KTNSLockCodesManagerCodeValidity, Defaults::standard()));
+
+    open();
+    EXPECT_EQ(table()->numberOfSections(), 0);
+    type(u"1235"_qs);
+    EXPECT_EQ(table()->numberOfSections(), 0);
+    type(u"1234"_qs);
+    ASSERT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
+    press({0, 0});
+    type(u"1234"_qs);
+    EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-ActivateCode"));
+    leave();
+    EXPECT_FALSE(KTUILockViewController::shouldPresentLockViewController(false));
+}
+
+} // namespace
