@@ -351,8 +351,7 @@ void Lock::leave() {
 // Typing
 
 void Lock::activateFirstResponder() {
-    if (isViewInWindow())
-        lockView()->field()->setFocus(Qt::OtherFocusReason);
+    lockView()->field()->setFocus(Qt::OtherFocusReason);
 }
 
 void Lock::activateComplexPassword() {

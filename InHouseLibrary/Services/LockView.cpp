@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Services/LockView.h"
 
 #include <QLabel>
-#include <QMouseEvent>
 #include <QPainter>
 
 namespace {
@@ -120,6 +119,7 @@ void LockView::resizeEvent(QResizeEvent *event) {
 
 void LockView::mousePressEvent(QMouseEvent *) {
     field()->setFocus(Qt::MouseFocusReason);
+    field()->end(false);
 }
 
 void LockView::mouseDoubleClickEvent(QMouseEvent *) {

@@ -2,6 +2,8 @@
 
 #include "Platform/Interface/TextField.h"
 
+#include <QMouseEvent>
+
 class QLabel;
 
 /// A field of four digits, each in a box, which shows only whether it is there.
@@ -11,6 +13,11 @@ public:
     explicit LockDigitsField(QWidget *parent = nullptr);
 
 protected:
+    // A press is no place in the text: what is typed comes behind the last digit.
+    void mousePressEvent(QMouseEvent *event) override { event->ignore(); }
+    void mouseMoveEvent(QMouseEvent *event) override { event->ignore(); }
+    void mouseReleaseEvent(QMouseEvent *event) override { event->ignore(); }
+    void mouseDoubleClickEvent(QMouseEvent *event) override { event->ignore(); }
     void paintEvent(QPaintEvent *event) override;
 };
 

@@ -71,7 +71,18 @@ bool withService(const Call &call) {
     return false;
 }
 
-bool search(SecretService *service, const Secrets::Attributes &attributes, GError **error,
+CollectionPointer existingCollection(SecretService *service, GError **error) {
+    return CollectionPointer(secret_collection_for_alias_sync(
+        service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, error));
+}
+
+/// False without an error when the user refuses.
+bool unlock(SecretService *service, SecretCollection *collection, GError **error) {
+    GList locked{collection, nullptr, nullptr};
+    return secret_service_unlock_sync(service, &locked, nullptr, nullptr, error) == 1;
+}
+
+bool searchOnce(SecretService *service, const Secrets::Attributes &attributes, GError **error,
     std::vector<ItemPointer> *items) {
     const int flags = SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS;
     GError *failure = nullptr;
@@ -86,18 +97,28 @@ bool search(SecretService *service, const Secrets::Attributes &attributes, GErro
     return !failure;
 }
 
+bool search(SecretService *service, const Secrets::Attributes &attributes, GError **error,
+    std::vector<ItemPointer> *items) {
+    if (!searchOnce(service, attributes, error, items))
+        return false;
+    if (!items->empty())
+        return true;
+    // A keyring that was never unlocked since its start doesn't find all that it has.
+    const CollectionPointer collection = existingCollection(service, error);
+    if (*error)
+        return false;
+    if (!collection || !secret_collection_get_locked(collection.get()))
+        return true;
+    return unlock(service, collection.get(), error) && searchOnce(service, attributes, error, items);
+}
+
 CollectionPointer defaultCollection(SecretService *service, GError **error) {
-    CollectionPointer collection(secret_collection_for_alias_sync(
-        service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, error));
+    CollectionPointer collection = existingCollection(service, error);
     if (!collection && !*error)
         collection.reset(secret_collection_create_sync(
             service, "Default", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, error));
-    if (collection && secret_collection_get_locked(collection.get())) {
-        GList locked{collection.get(), nullptr, nullptr};
-        if (secret_service_unlock_sync(service, &locked, nullptr, nullptr, error) != 1)
-            return nullptr;
-    }
-    return collection;
+    const bool isLocked = collection && secret_collection_get_locked(collection.get());
+    return isLocked && !unlock(service, collection.get(), error) ? nullptr : std::move(collection);
 }
 
 } // namespace

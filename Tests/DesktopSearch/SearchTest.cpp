@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
 #include "SonveraShared/Model/TagList.h"
@@ -127,4 +128,9 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
     const auto memo = qdbus_cast<QList<QVariantMap>>(metas).value(0);
     EXPECT_EQ(memo[u"name"_qs], u"Lecture"_qs);
     EXPECT_FALSE(memo[u"description"_qs].toString().isEmpty());
+
+    // It doesn't ask for a code.
+    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_qs);
+    ASSERT_TRUE(Defaults::standard().synchronize());
+    EXPECT_THAT(shellFinds({u"noon"_qs}), IsEmpty());
 }

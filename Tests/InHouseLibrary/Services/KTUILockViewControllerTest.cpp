@@ -93,12 +93,25 @@ TEST_F(KTUILockViewControllerTest, ShowsWhatTheFieldHolds) {
     type(u"93"_qs);
     EXPECT_EQ(field->text(), u"");
     expectComment(lock, "WrongPassword");
-    type(u"93"_qs);
+    type(u"9"_qs);
+    QTest::mouseClick(field, Qt::LeftButton, {}, {1, 1});
+    type(u"3"_qs);
+    EXPECT_EQ(field->text(), u"93");
     QTest::keyClick(field, Qt::Key_Home);
     QTest::keyClick(field, Qt::Key_Delete);
     type(u"4"_qs);
     QTest::keyClick(field, Qt::Key_End);
     type(u"21"_qs);
+    EXPECT_FALSE(this->lock());
+}
+
+TEST_F(KTUILockViewControllerTest, ADoublePressAsksForAComplexCode) {
+    setCode(u"pass"_qs);
+    const auto lock = present();
+    QTest::mouseDClick(fieldOf(lock), Qt::LeftButton, {}, {1, 1});
+    type(u"pass"_qs);
+    QTest::keyClick(window->focusWidget(), Qt::Key_Return);
+    settle();
     EXPECT_FALSE(this->lock());
 }
 

@@ -140,15 +140,15 @@ public:
         qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     }
 
-    void start() {
+    void start(bool unlocks = true) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert(QStringLiteral("HOME"), folder.path());
         environment.insert(QStringLiteral("XDG_DATA_HOME"), folder.filePath(QStringLiteral("data")));
         environment.insert(QStringLiteral("XDG_RUNTIME_DIR"), folder.path());
         daemon.setProcessEnvironment(environment);
         daemon.start(QStringLiteral("gnome-keyring-daemon"),
-            {QStringLiteral("--foreground"), QStringLiteral("--unlock"),
-                QStringLiteral("--components=secrets")});
+            {QStringLiteral("--foreground"), QStringLiteral("--components=secrets"),
+                unlocks ? QStringLiteral("--unlock") : QStringLiteral("--start")});
         daemon.write("lock");
         daemon.waitForBytesWritten();
         daemon.closeWriteChannel();
@@ -184,6 +184,11 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     keyring.stop();
     EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Unreachable);
     EXPECT_EQ(Secrets::shared().add(item("x", "y"), "z", {}), Result::Unreachable);
+    // One that was never unlocked doesn't find what it has.
+    keyring.start(false);
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Unreachable);
+    EXPECT_EQ(secrets.find(item("mail", "nobody"), &items), Result::Unreachable);
+    keyring.stop();
     keyring.start();
     ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
     EXPECT_EQ(items[0].secret, "new");

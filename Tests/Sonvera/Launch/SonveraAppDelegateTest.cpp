@@ -1,5 +1,6 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
@@ -41,10 +42,10 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_qs});
     const auto windows = QApplication::topLevelWidgets();
-    const auto window =
+    const auto found =
         std::ranges::find_if(windows, [](QWidget *widget) { return dynamic_cast<Window *>(widget); });
-    ASSERT_NE(window, windows.end());
-    EXPECT_TRUE(QGuiApplication::primaryScreen()->geometry().contains((*window)->geometry()));
+    ASSERT_NE(found, windows.end());
+    EXPECT_TRUE(QGuiApplication::primaryScreen()->geometry().contains((*found)->geometry()));
     const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     const auto list = RecordingListWithDBStorage::sharedRecordingList();
     ASSERT_TRUE(wait([&] { return coordinator->recording() != nullptr; }));
@@ -80,9 +81,26 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     delegate->open(u"/"_qs, {u"smb://host/memo.wav"_qs});
     EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_qs}; }));
     ModelAlert::presenter() = {};
+    // What would show or play a memo waits for the code; a new one is recorded beneath the lock.
+    auto &window = static_cast<Window &>(**found);
+    const auto &codes = KTNSLockCodesManager::sharedManager();
+    codes->setLockCode(u"1234"_qs, KTUILockViewControllerCodeKey);
+    coordinator->stop();
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    EXPECT_TRUE(window.isLocked());
+    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_qs + uid)));
+    MainLoop::shared().runPending();
+    EXPECT_FALSE(coordinator->isRunning());
     // As a second start hands it over.
     delegate->open(u"/"_qs, {u"sonvera:///create"_qs});
     ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->recording() != memo; }));
+    EXPECT_TRUE(window.isLocked());
+    codes->setLockCode({}, KTUILockViewControllerCodeKey);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    EXPECT_TRUE(wait([&] { return !window.isLocked(); }));
     EXPECT_EQ(coordinator->mode(), RecordingAudioManager::RecordingMode);
     // What is opened meanwhile doesn't end the recording.
     const auto recorded = coordinator->recording();
