@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/MemoSound.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QSysInfo>
@@ -363,12 +364,12 @@ void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool ke
         return;
     // After the words have been saved.
     m_queue->async([identifier = listener->note.identifier] {
-        Recording::fileOperationQueue()->async([identifier] { MissingWords::remove(identifier); });
+        MemoWork::fileOperationQueue()->async([identifier] { MissingWords::remove(identifier); });
     });
 }
 
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {
-    Recording::memosLogger()->errorWithError(error);
+    MemoWork::memosLogger()->errorWithError(error);
     m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_qs),
         error.localizedDescription() + u"\n("_qs + recording.title() + u')');
 }

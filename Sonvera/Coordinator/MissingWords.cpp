@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Sonvera/Coordinator/NoteFolder.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 namespace {
 NoteFolder folder() {
@@ -44,7 +45,7 @@ void MissingWords::write(const Note &note) {
         {u"stretches"_qs, numbers}};
     Error error;
     if (!folder().write(note.identifier, dictionary, &error))
-        Recording::memosLogger()->errorWithError(error);
+        MemoWork::memosLogger()->errorWithError(error);
 }
 
 void MissingWords::remove(const QString &identifier) {

@@ -6,7 +6,9 @@
 #include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <mutex>
 
@@ -59,7 +61,7 @@ bool isAsMade(Recording &recording, const QVariantMap &values) {
 
 bool hasStoredBookmarks(const Recording &recording) {
     Error error;
-    const auto bookmarks = Recording::bookmarksForFileNamed(recording.fileName(), &error);
+    const auto bookmarks = MemoExtras::bookmarksForFileNamed(recording.fileName(), &error);
     return error || (bookmarks && !bookmarks->isEmpty());
 }
 
@@ -84,7 +86,7 @@ void NewMemos::add(Recording &recording) {
     NoteFolder::queue()->async([uid = recording.uid(), values] {
         Error error;
         if (!folder().write(uid, values, &error))
-            Recording::memosLogger()->errorWithError(error);
+            MemoWork::memosLogger()->errorWithError(error);
     });
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 
 #include <QDir>
@@ -46,6 +47,6 @@ std::optional<QVariantMap> NoteFolder::read(const QString &identifier) const {
     const QVariant note = PropertyList::readFile(pathOf(identifier), &error);
     if (!error)
         return note.toMap();
-    Recording::memosLogger()->errorWithError(error);
+    MemoWork::memosLogger()->errorWithError(error);
     return {};
 }

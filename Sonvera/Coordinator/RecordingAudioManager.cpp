@@ -11,7 +11,9 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 /// How long the end of the program waits for a memo that is being loaded.
@@ -190,7 +192,7 @@ void RecordingAudioManager::followRecording() {
     if (!m_recording)
         return;
     for (const QString &key : {Recording::volumeKey, Recording::fileNameKey, Recording::durationKey,
-             Recording::titleKey, u"sourceFileDescriptions"_qs})
+             Recording::titleKey, Recording::sourceFileDescriptionsKey})
         m_recordingObservations.push_back(m_recording->observe(
             key, [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording.get()](const Change &) {
                 // Not before everything that changes together has changed.
@@ -303,8 +305,8 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         end->wait();
     }
     if (recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions())
-        recording->setFileName(Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(),
-                                   Recording::titleFromFormat(recording->title())),
+        recording->setFileName(MemoFolders::uniqueFileNameWithExtension(
+                                   UserDefaults::newRecordingFormat(), titleFromFormat(recording->title())),
             false);
     Loaded loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.

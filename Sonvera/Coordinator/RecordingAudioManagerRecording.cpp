@@ -10,8 +10,10 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QUuid>
@@ -374,7 +376,7 @@ void RecordingAudioManager::splitIfNeeded() {
 void RecordingAudioManager::makeNextRecording(
     std::function<void(const Recording::Pointer &, MemoFileAccess, const QString &)> completion) {
     const qint64 number = m_recording->recordingNumber();
-    const QString title = withoutNumber(Recording::titleFromFormat(m_recording->title()), number);
+    const QString title = withoutNumber(titleFromFormat(m_recording->title()), number);
     DispatchQueue::global()->async(
         [weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList, former = m_recording, title,
             number = std::max<qint64>(number, 1) + 1, completion = std::move(completion)] {
@@ -388,7 +390,7 @@ void RecordingAudioManager::makeNextRecording(
             recording->setNumberOfChannels(former->numberOfChannels());
             recording->setSampleRate(former->sampleRate());
             recording->setFileName(
-                Recording::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), name), false);
+                MemoFolders::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), name), false);
             NewMemos::add(*recording);
             Error error;
             // Until it has a note of its own.
@@ -467,9 +469,9 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
     m_file->isNearlyFull = true;
     if (!m_isTaking)
         return;
-    const ReservedFileName name = Recording::reserveUniqueFileName(
+    const ReservedFileName name = MemoFolders::reserveUniqueFileName(
         UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
-    const Url url = name ? Recording::localReferenceURL().appendingPathComponent(*name) : Url();
+    const Url url = name ? MemoFolders::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
     auto file = openFile(m_recording, url, {}, &error);
     if (!file) {

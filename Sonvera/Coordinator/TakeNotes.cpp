@@ -9,7 +9,9 @@
 #include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QFile>
@@ -74,7 +76,7 @@ RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier)
 
 Url fileOf(const Recording &recording, const RecordingTake &take) {
     return take.isOwnFile ? recording.currentURL()
-                          : Recording::localReferenceURL().appendingPathComponent(take.fileName);
+                          : MemoFolders::localReferenceURL().appendingPathComponent(take.fileName);
 }
 
 /// Nothing when that can't be found out now.
@@ -85,7 +87,7 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     file->setExpectedSampleRate(sampleRate);
     Error error;
     if (file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
-        Recording::memosLogger()->errorWithError(error);
+        MemoWork::memosLogger()->errorWithError(error);
         // Such as for want of room.
         if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
             return {};
@@ -147,7 +149,7 @@ bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     const bool isSaved =
         folder().write(take.identifier, dictionaryOf(take), &error) && saveRow(recording, &error);
     if (!isSaved)
-        Recording::memosLogger()->errorWithError(error);
+        MemoWork::memosLogger()->errorWithError(error);
     return isSaved;
 }
 
@@ -214,7 +216,7 @@ std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &rec
 }
 
 void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
-    queue()->async([recording] { Recording::setBookmarks(recording->bookmarks(), recording->fileName()); });
+    queue()->async([recording] { MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName()); });
 }
 
 void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake &take) {
@@ -225,12 +227,12 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
             return;
         forget(take);
         if (take.isOwnFile)
-            Recording::fileOperationQueue()->async([recording] {
+            MemoWork::fileOperationQueue()->async([recording] {
                 // While it was recorded, its file couldn't say which ones it has.
                 recording->hydrateBookmarks();
                 // The file has them now; those beside it would come back when the last one is deleted.
                 if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
-                    Recording::deleteAllBookmarksForFileNamed(recording->fileName(), false);
+                    MemoExtras::deleteAllBookmarksForFileNamed(recording->fileName(), false);
             });
         if (take.isEmpty && !take.isOwnFile)
             FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
@@ -276,7 +278,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 if (isFinished)
                     recording->queueFileInfoDataRecalculation();
             } else if (!KT_fileExistsAtURL(
-                           Recording::localReferenceURL().appendingPathComponent(take.fileName))) {
+                           MemoFolders::localReferenceURL().appendingPathComponent(take.fileName))) {
                 // The memo was deleted. With its file still there, it may only be that its list isn't.
                 forget(take);
             }

@@ -1,5 +1,6 @@
 #include "Sonvera/Editing/Conversion.h"
 
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <cmath>
@@ -47,8 +48,8 @@ quint64 Conversion::size(const Recording &memo) const {
         return 0;
     double size = length(memo) * double(memo.fileSize()) / memo.duration();
     if (options.sampleRate > 0)
-        size *= std::exp2(double(Recording::qualityFromSampleRate(options.sampleRate)) -
-                          double(Recording::qualityFromSampleRate(memo.sampleRate())));
+        size *= std::exp2(double(qualityFromSampleRate(options.sampleRate)) -
+                          double(qualityFromSampleRate(memo.sampleRate())));
     const bool wasWav = memo.format() == u"wav", isWav = options.format == u"wav";
     if (wasWav != isWav)
         size *= isWav ? CompressionFactor : 1 / CompressionFactor;

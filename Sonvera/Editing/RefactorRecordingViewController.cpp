@@ -13,6 +13,7 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -197,7 +198,7 @@ void RefactorRecordingViewController::fillContextMenu(TableView *, const IndexPa
 void RefactorRecordingViewController::loadRecordings() {
     quint64 quality = 0;
     for (const auto &recording : std::as_const(m_recordings))
-        quality = std::max(quality, Recording::qualityFromSampleRate(recording->sampleRate()));
+        quality = std::max(quality, qualityFromSampleRate(recording->sampleRate()));
     m_quality->setValue(double(quality));
     m_rate->setValue(1);
     if (const auto memo = single()) {
@@ -243,7 +244,7 @@ Conversion RefactorRecordingViewController::conversion() const {
             end < portion->maximumValue() ? end : std::numeric_limits<double>::infinity(), !isExtracting()};
     }
     if (m_changeQuality->toggle())
-        conversion.options.sampleRate = Recording::sampleRateFromQuality(quint64(m_quality->quality()));
+        conversion.options.sampleRate = sampleRateFromQuality(quint64(m_quality->quality()));
     if (m_isPlaybackRateAdjustable) {
         conversion.options.playbackRate = playbackRate();
         conversion.options.pitchCorrectionEnabled = m_keepPitch->toggle();

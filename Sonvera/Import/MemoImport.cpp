@@ -16,8 +16,10 @@
 #include "Platform/Kernel/Values.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -37,7 +39,7 @@ QString inbox() {
 }
 
 bool isRecognized(const Url &url) {
-    return Recording::fileExtensionIsRecognized(url.pathExtension());
+    return MemoFormats::fileExtensionIsRecognized(url.pathExtension());
 }
 
 Error unreadable() {
@@ -155,7 +157,7 @@ Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &giv
 QList<std::pair<QString, QString>> soundFormats(const QMimeData *data) {
     QList<std::pair<QString, QString>> found;
     for (const QString &format : data->formats()) {
-        const QString extension = Recording::fileExtensionForUTI(TypeRegistry::typeForMimeType(format));
+        const QString extension = MemoFormats::fileExtensionForUTI(TypeRegistry::typeForMimeType(format));
         if (!extension.isNull())
             found.append({format, extension});
     }
@@ -238,7 +240,7 @@ void MemoImport::importData(
         return;
     // Each is the same sound in another form.
     const auto [type, extension] = formats.front();
-    queue()->async([list, bytes = data->data(type), extension = extension, title = Recording::defaultTitle(),
+    queue()->async([list, bytes = data->data(type), extension = extension, title = defaultTitle(),
                        completion = std::move(completion)] {
         Error error;
         Recording::Pointer memo;
@@ -271,7 +273,7 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
             Error error;
             if (makeReadable(url, &error) && list->addRecordingFromURL(url))
                 continue;
-            Recording::memosLogger()->error(
+            MemoWork::memosLogger()->error(
                 "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
             // An import that was cut off had yet to find out; the user still has the original.
             if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) && isOwnFolder(url))

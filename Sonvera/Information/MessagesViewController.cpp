@@ -4,6 +4,7 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Settings/Bundle.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -18,7 +19,7 @@ const QString messageKey = KTUIMessageViewControllerDictionaryKeyMessage;
 void keepMemosInCloud(const RecordingList::Pointer &list) {
     UserDefaults::setUseiCloud(true);
     list->setUseiCloud(true);
-    Recording::setUseiCloud(true);
+    MemoFolders::setUseiCloud(true);
 }
 } // namespace
 

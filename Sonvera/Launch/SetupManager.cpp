@@ -14,6 +14,8 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
@@ -43,7 +45,7 @@ void moveDatabase(const Url &from, const Url &to) {
         Error error;
         if (files.fileExists(from.path() + suffix) &&
             !files.moveItem(from.path() + suffix, to.path() + suffix, &error)) {
-            Recording::memosLogger()->errorWithError(error);
+            MemoWork::memosLogger()->errorWithError(error);
             return;
         }
     }
@@ -93,7 +95,7 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
         NotificationManager::sharedManager()->setBadgeDelegate(m_badge);
         list->setRecordingsSortingType(UserDefaults::recordingsSortingType());
         list->setUseiCloud(UserDefaults::isUseiCloud());
-        Recording::setUseiCloud(UserDefaults::isUseiCloud());
+        MemoFolders::setUseiCloud(UserDefaults::isUseiCloud());
         startAnalytics();
         if (KTAKAnalyticsHelper::canReport())
             m_usageChoice = NotificationCenter::defaultCenter().addObserver(
@@ -115,8 +117,9 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
 
 void SetupManager::prepareFolders() {
     Error error;
-    if (!FileManager::defaultManager().createFolder(Recording::localReferenceURL().path(), true, {}, &error))
-        Recording::memosLogger()->errorWithError(error);
+    if (!FileManager::defaultManager().createFolder(
+            MemoFolders::localReferenceURL().path(), true, {}, &error))
+        MemoWork::memosLogger()->errorWithError(error);
     const Url database = GroupContainerManager::databaseURL();
     if (!UserDefaults::isDBsLocationsWereUpdated()) {
         moveDatabase(Url::fromFilePath(Containers::documents(), true)

@@ -26,6 +26,7 @@
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -171,7 +172,7 @@ void SonveraAppDelegate::loadMemos() {
 void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (error) {
         // New memos can be recorded: their files bring them back.
-        Recording::memosLogger()->errorWithError(error);
+        MemoWork::memosLogger()->errorWithError(error);
         ModelAlert{localizedText(u"Launch-NoMemosTitle"_qs), localizedText(u"Launch-NoMemosMessage"_qs),
             {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
             .present();
@@ -217,7 +218,7 @@ void SonveraAppDelegate::finishStartup() {
     DispatchQueue::global()->async(loadAudioLibraries);
     if (UserDefaults::isUseiCloud())
         DispatchQueue::global()->async([] {
-            if (!isCloudFolderInReach())
+            if (!MemoFolders::isCloudFolderInReach())
                 ModelAlert{
                     localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
                     .present();

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 
 #include <QClipboard>
@@ -19,7 +20,7 @@ namespace {
 
 /// The copy goes with other old temporary files.
 void makeCopy(const Recording::Pointer &recording, const std::function<void(const Url &copy)> &completion) {
-    Recording::fileOperationQueue()->async([recording, completion] {
+    MemoWork::fileOperationQueue()->async([recording, completion] {
         Error error;
         // Waits until what the user has just changed is in the file.
         const MemoFileAccess source = recording->coordinateReadingURLError(&error);

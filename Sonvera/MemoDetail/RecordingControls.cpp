@@ -10,6 +10,7 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QActionGroup>
@@ -79,7 +80,7 @@ void RecordingControls::fillFormatMenu(QMenu &menu) {
         return;
     auto *rates = new QActionGroup(&menu);
     for (const quint64 quality : Qualities) {
-        const double rate = Recording::sampleRateFromQuality(quality);
+        const double rate = sampleRateFromQuality(quality);
         QAction *action = menu.addAction(textForSampleRate(rate), this, [this, memo, rate] {
             memo->setSampleRate(rate);
             showState();

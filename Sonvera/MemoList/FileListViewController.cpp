@@ -16,6 +16,7 @@
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -398,7 +399,7 @@ void FileListViewController::chooseFiles(const QString &folder) {
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFiles);
     QStringList patterns;
-    for (const QString &extension : Recording::recognizedFileExtensions())
+    for (const QString &extension : MemoFormats::recognizedFileExtensions())
         patterns << QStringLiteral("*.") + extension << QStringLiteral("*.") + extension.toUpper();
     dialog->setNameFilter(
         localizedText(QStringLiteral("Add-Sound")) + QStringLiteral(" (") + patterns.join(u' ') + u')');

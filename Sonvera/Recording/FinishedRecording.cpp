@@ -5,6 +5,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -17,7 +19,7 @@ QString formatFor(const Recording &recording) {
 }
 
 void moveIntoCloud(const Recording::Pointer &recording) {
-    Recording::fileOperationQueue()->async([recording] {
+    MemoWork::fileOperationQueue()->async([recording] {
         Error error;
         if (!recording->makeRecordingUbiquitous(&error) && error)
             ModelAlert{localizedText(u"iCloud"_qs), error.localizedDescription(), {}}.present();
@@ -43,7 +45,7 @@ void completeRecording(
                 coordinator->recordingList()->eraseAndRemoveRecording(recording);
             else if (recording->containsSourceFileDescriptions())
                 recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
-            else if (Recording::useiCloud())
+            else if (MemoFolders::useiCloud())
                 moveIntoCloud(recording);
         });
     });

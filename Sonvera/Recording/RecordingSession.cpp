@@ -8,6 +8,7 @@
 #include "Sonvera/Recording/FailureText.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 static constexpr double MostSecondsToEnd = 3;
@@ -46,8 +47,7 @@ Recording::Pointer RecordingSession::beginNew() {
     if (!recording)
         return nullptr;
     UserDefaults::incrementCreatedRecordingsDailyCount();
-    recording->setSampleRate(
-        Recording::sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
+    recording->setSampleRate(sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
     recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
     if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
         recording->setReminderDate(Date::now().addingSeconds(delay));

@@ -3,13 +3,14 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 void use(bool isUsed) {
     RecordingList::sharedRecordingList()->setUseiCloud(isUsed);
-    Recording::setUseiCloud(isUsed);
+    MemoFolders::setUseiCloud(isUsed);
 }
 } // namespace
 
@@ -19,7 +20,8 @@ void CloudSetting::init() {
 
 void CloudSetting::settingDidChange() {
     // While memos move, or the user is asked, the choice waits: it is looked at again afterwards.
-    if (!m_isMoving && !m_isAsking && UserDefaults::isUseiCloud() != RecordingList::sharedRecordingList()->useiCloud())
+    if (!m_isMoving && !m_isAsking &&
+        UserDefaults::isUseiCloud() != RecordingList::sharedRecordingList()->useiCloud())
         followChoice();
 }
 

@@ -5,6 +5,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <map>
 
@@ -41,7 +42,7 @@ KTNSProgress::Pointer MemoCleanUp::start() {
     const auto progress = KTNSProgress::progress();
     progress->setName(localizedText("Settings-CleanUp"));
     progress->setCancelable(true);
-    Recording::fileOperationQueue()->async(
+    MemoWork::fileOperationQueue()->async(
         [self = sharedFrom(this), recordings = m_list->arrayCopy(), progress] {
             const auto pairs = findDuplicates(recordings, progress);
             MainLoop::shared().post([self, pairs, progress] {

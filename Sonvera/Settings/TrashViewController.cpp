@@ -12,7 +12,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/ModelAlert.h"
 

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 using Coordinator = TranscriptionEditCoordinator;
 
@@ -44,7 +45,7 @@ void Coordinator::setupController(const Controller &) {
 }
 
 void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
-    Recording::fileOperationQueue()->async(
+    MemoWork::fileOperationQueue()->async(
         [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, loading] {
             Error error;
             const SVTranscription transcription = recording->transcription(&error);

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 
 std::function<void(const ModelAlert &)> &ModelAlert::presenter() {
@@ -26,7 +27,7 @@ void show(const ModelAlert &alert) {
         manager->addCancelActionWithTitle();
     manager->setCompletionHandler([alert](bool hasAppeared) {
         if (!hasAppeared)
-            Recording::memosLogger()->error("%@: %@", alert.title, alert.message);
+            MemoWork::memosLogger()->error("%@: %@", alert.title, alert.message);
     });
     manager->tryPresentInKeyWindow();
 }

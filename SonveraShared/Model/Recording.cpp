@@ -3,6 +3,10 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 
@@ -20,6 +24,7 @@ const QString Recording::totalProgressKey = QStringLiteral("totalProgress");
 const QString Recording::fileNameKey = QStringLiteral("fileName");
 const QString Recording::lastPositionKey = QStringLiteral("lastPosition");
 const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionType");
+const QString Recording::sourceFileDescriptionsKey = QStringLiteral("sourceFileDescriptions");
 const QString Recording::fileSizeKey = QStringLiteral("fileSize");
 const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
@@ -30,7 +35,7 @@ namespace {
 // In RecordingRow::valuesBehind.
 constexpr quint32 allValues = 1;
 quint32 valueWithKey(const QString &key) {
-    return 2U << Recording::infoKeys().indexOf(key);
+    return 2U << infoKeys().indexOf(key);
 }
 
 } // namespace
@@ -121,7 +126,7 @@ void Recording::setTitle(const QString &title) {
     const QString oldTitle = this->title();
     if (!change(&RecordingRow::title, title, titleKey))
         return;
-    memosLogger()->info("Renaming memo (%@): \"%@\" to \"%@\"", uid(), oldTitle, title);
+    MemoWork::memosLogger()->info("Renaming memo (%@): \"%@\" to \"%@\"", uid(), oldTitle, title);
     {
         const std::lock_guard lock(monitor());
         m_needsFileNameUpdateUsingTitle |= !m_row.fileName.isEmpty();
@@ -225,7 +230,7 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         const ChangeScope scope(this, fileNameKey);
         const std::lock_guard extras(m_extrasLock);
         if (!oldName.isEmpty() && oldName != name)
-            moveStoredBookmarks(oldName, name);
+            MemoExtras::move(oldName, name);
         const std::lock_guard lock(monitor());
         m_row.fileName = name;
         m_row.ubiquitous = place;
@@ -282,10 +287,6 @@ QString Recording::description() const {
     return ::format("<Recording: %p: %@; %@>", quintptr(this), title(), currentURL().toString());
 }
 
-double Recording::volumeBoostFromVolume(double volume) {
-    return volume >= 0.001 ? 0.58 / volume + 1 : 0;
-}
-
 double Recording::dBIVolume() const {
     const double factor = volume();
     return factor <= 0.001 ? 0 : 0.0088 / factor;
@@ -297,14 +298,6 @@ void Recording::setDBIVolume(double value) {
         setVolume(loudest);
     else
         setVolume(value <= 0.000003793 ? faintest : std::min(0.0088 / value, faintest));
-}
-
-double Recording::sampleRateFromQuality(quint64 quality) {
-    return KTAVAudioRecorder::sampleRateForPreset(quality <= 3 ? qint64(quality) : 0);
-}
-
-quint64 Recording::qualityFromSampleRate(double sampleRate) {
-    return quint64(KTAVAudioRecorder::presetForSampleRate(sampleRate));
 }
 
 bool Recording::containsAudio() const {

@@ -6,6 +6,7 @@
 #include "SonveraShared/Model/Editing/MemoRange.h"
 #include "SonveraShared/Model/Files/MemoFileAccess.h"
 #include "SonveraShared/Model/Files/ReservedFileName.h"
+#include "SonveraShared/Model/MemoNotes.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
 #include "SonveraShared/Transcription/SVTranscription.h"
 
@@ -13,8 +14,6 @@
 
 #include <array>
 
-class DispatchQueue;
-class KTNSLogger;
 struct MemoFile;
 class RecordingList;
 
@@ -76,15 +75,13 @@ public:
     // Observable keys. "downloaded" is the sent flag.
     static const QString titleKey, dateKey, starKey, durationKey, tagsKey, volumeKey, downloadedKey,
         reminderDateKey, reminderActiveKey, deletedKey, totalProgressKey, fileNameKey, lastPositionKey,
-        transcriptionTypeKey, fileSizeKey, volumeBoostPositionKey;
+        transcriptionTypeKey, fileSizeKey, volumeBoostPositionKey, sourceFileDescriptionsKey;
 
-    /// Without a row, uid or file: to read a file outside the list, or to carry bookmarks and a transcript.
+    /// Without a row, uid or file.
     void init(const std::shared_ptr<RecordingList> &list = nullptr);
     /// The memo of a row, with nothing to be saved, or a new one, whose row is made by the first save.
     void init(const RecordingRow &row, const RecordingDatabase::Pointer &database,
         const std::shared_ptr<RecordingList> &list);
-    /// Another memo object with the same values, unsaved changes and row.
-    Pointer copy() const;
     ~Recording() override;
 
     // The record. A memo without a row reads its file at the first of these calls, the title, uid, date and
@@ -141,13 +138,9 @@ public:
     QVariant valueForKey(const QString &key) const override;
     QString description() const;
 
-    /// 0.58 / volume + 1; 0 for no boost.
-    static double volumeBoostFromVolume(double volume);
     /// The volume as the slider shows it, from 0 to 2.
     double dBIVolume() const;
     void setDBIVolume(double value);
-    static double sampleRateFromQuality(quint64 quality);
-    static quint64 qualityFromSampleRate(double sampleRate);
     bool containsAudio() const;
     /// The file's extension in lower case.
     QString format() const;
@@ -196,7 +189,6 @@ public:
 
     /// In the form that is stored in the file.
     QVariantMap infoDictionary() const;
-    static const QStringList &infoKeys();
     /// Takes the values that have the right kind. Of an edit list that came with a file, only what may belong
     /// to this memo.
     void setRecordingInfoFromDictionary(
@@ -229,9 +221,6 @@ public:
 
     // Titles and places
 
-    /// With the placeholders filled in for this moment.
-    static QString titleFromFormat(const QString &format);
-    static QString defaultTitle();
     void updateFileNameUsingTitleIfNeeded();
     /// Finds the file whose rename was cut off, or that others have renamed, before a scan does: another one
     /// may have its name now. For the holder of the file lock.
@@ -239,13 +228,6 @@ public:
     /// The same for everybody else; while somebody holds the file, that one does it. Not for the main thread.
     void followRenameIfFree();
 
-    static QString documentsReferencePath();
-    /// The local recordings folder.
-    static Url localReferenceURL();
-    /// The cloud's; null when there is none, or it's out of reach.
-    static Url ubiquitousReferenceURL();
-    /// Null for null.
-    static QString absoluteFilePathFor(const QString &fileName);
     Url localURL() const;
     Url ubiquitousURL() const;
     QString fileName() const { return value(&RecordingRow::fileName); }
@@ -260,25 +242,10 @@ public:
     // Move the file into the cloud's folder or out of it; under another name where its own is taken.
     bool makeRecordingUbiquitous(Error *error = nullptr);
     bool makeRecordingUnubiquitous(Error *error = nullptr);
-    /// Whether new memos belong in the cloud.
-    static bool useiCloud();
-    static void setUseiCloud(bool useiCloud);
-
-    /// A name that no file of either folder has, no other memo is about to use, and nobody else gets while
-    /// the answer lives. Null when `ownName`, which the caller's file has, comes before all of those.
-    static ReservedFileName reserveUniqueFileName(
-        const QString &extension, const QString &baseName, const QString &ownName = {});
-    /// The same without the reservation, for a file that is made or given to a memo at once.
-    static QString uniqueFileNameWithExtension(const QString &extension, const QString &baseName);
-
     // The file itself
 
     /// Does the work with the file that it's given. Answers whether it succeeded.
     using Accessor = std::function<bool(const Url &url, FileCoordinator &coordinator)>;
-    /// For all work with memo files; several jobs run side by side.
-    static const std::shared_ptr<DispatchQueue> &fileOperationQueue();
-    static const std::shared_ptr<KTNSLogger> &iCloudLogger();
-    static const std::shared_ptr<KTNSLogger> &memosLogger();
     /// The list, so that it isn't told of what its own memos do.
     std::shared_ptr<FilePresenter> filePresenter() const;
     /// Holds the file lock while the block runs. A null URL stands for the current one when its turn comes.
@@ -335,21 +302,6 @@ public:
     /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
     /// the main thread.
     std::optional<QStringList> bookmarkPictureFileNames();
-    // What formats without room for bookmarks keep in a store beside the files. Answer false when the store
-    // refused.
-    /// Null, without an error, when there are none.
-    static BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName, Error *error = nullptr);
-    static bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed);
-    /// With everything else that was stored for the file.
-    static bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
-    /// Copies it for a deleted memo whose file is in the trash now.
-    static void keepExtrasInTrash(const QString &fileName, const Url &trashed);
-    /// The edit list of the deleted memo that has that file; empty where its sound is one whole file.
-    static EditList editListOfTrashed(const Url &trashed);
-    /// What was kept for files that have left the trash.
-    static void forgetExtrasOutOfTrash();
-    /// What was kept for files that have been away for too long.
-    static void forgetExpiredLostFiles();
     void upgradeDBAddingBookmarksText();
 
     /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.
@@ -389,18 +341,6 @@ public:
     /// What is left without that range.
     QList<MemoRange> recordingDescriptionsRemovingPosition(
         double position, double length, bool normalize) const;
-    /// Whether the parts are the files' themselves or temporary copies', which the caller removes.
-    enum class FileOperation { None, Copy, CopyWhatCanBeRead };
-    /// What the ranges play. Nothing on failure.
-    static std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
-        const QList<MemoRange> &ranges, FileOperation fileOperation, Error *error = nullptr);
-    static void removeTemporaryCopy(const Url &copy);
-    /// Null when none falls into the ranges.
-    static BookmarkList::Pointer bookmarksForRecordingDescriptions(
-        const QList<MemoRange> &ranges, double playbackRate);
-    static SVTranscription transcriptionForRecordingDescriptions(
-        const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType);
-
     // What a running conversion's progress tells: the place of the new file, and the files that will go when
     // it has succeeded.
     static const QString conversionDestinationURLKey, conversionReplacedURLsKey;
@@ -459,12 +399,6 @@ public:
     bool hasDictionaryForPasteboard();
     /// From a type to the file's bytes; empty when it can't be copied.
     QVariantMap dictionaryForPasteboard();
-    static const QStringList &recognizedFileExtensions();
-    static const QStringList &recognizedUTIs();
-    static bool fileExtensionIsRecognized(const QString &extension);
-    static bool UTIIsRecognized(const QString &type);
-    static QString fileExtensionForUTI(const QString &type);
-    static QString UTIForFileExtension(const QString &extension);
     /// Takes over the other one's bookmarks. Answers the names, for the user, of what differs and stays. Not
     /// for the main thread.
     QStringList updateInfoUsingRecording(const Pointer &other);
@@ -516,8 +450,6 @@ private:
     /// the monitor.
     void identityDidChange();
     void orderDidChange(const QString &key);
-    /// In the store beside the files, after the memo's file got another name.
-    void moveStoredBookmarks(const QString &fromFileNamed, const QString &toFileNamed);
 
     /// Of segments, a running conversion and a place outside the recordings folders. Answers at once.
     QList<Url> usedURLs() const;
@@ -530,15 +462,8 @@ private:
 
     void willChangeValueForKeys(const QStringList &keys);
     void didChangeValueForKeys(const QStringList &keys);
-    /// Those of infoKeys() that the sound itself tells.
-    static const QStringList &audioKeys();
-    /// The recordings folder may have been moved, or have been another device's: files that aren't where the
-    /// list says are looked for where it is now.
-    static EditList inPresentFolder(EditList editList);
     /// Of one that came with a file, what may belong to this memo.
     EditList ownPartOf(const EditList &editList) const;
-    /// Where the row says that its file is.
-    static Url placeOf(const RecordingRow &row);
     /// What a file says, or a part of it, ready to be laid over the memo.
     struct News {
         QVariantMap values;
@@ -597,10 +522,6 @@ private:
     void setDeleted(bool isDeleted);
     /// False when all stays as it was.
     bool deleteRowAndFiles();
-    static BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
-    static QByteArray archiveOf(const BookmarkList &bookmarks);
-    /// Null when it can't be read.
-    static BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
@@ -608,6 +529,8 @@ private:
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
     void showBookmarks();
     void shownBookmarksDidChange();
+    /// As updateInfoUsingRecording(), from what another memo or file says.
+    QStringList updateInfo(const RecordingRow &theirs, const BookmarkList &bookmarks);
     /// False when texts or pictures differ; this memo's own stay then.
     bool mergeBookmarks(const BookmarkList &others);
     /// What a file lacks at one moment, and which changes that is.
@@ -636,11 +559,6 @@ private:
     /// those that can't be read, which the error names, too.
     bool findUnreadableExtras(
         const QList<MemoRange> &ranges, bool withOwn, QSet<Url> *unreadable, Error *error);
-    struct Notes {
-        QVariantList bookmarks;
-        SVTranscription transcription;
-        qint64 transcriptionType = 0;
-    };
     struct NewFile {
         Url rendered, destination;
         QList<FileRemoval> replaced = {};
@@ -650,11 +568,11 @@ private:
         double playbackRate = 0;
     };
     /// This memo's, as they belong to the new file.
-    Notes movedNotes(const Notes &notes, const NewFile &file) const;
+    MemoNotes movedNotes(const MemoNotes &notes, const NewFile &file) const;
     /// Those of bookmarks that went with their sound, once the memo has the new file and the old one is gone.
     void removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName);
     /// Once the memo has the file. What was changed since the file got its own is moved, too.
-    void takeMovedNotes(const Notes &former, const Unsaved &written, const NewFile &file);
+    void takeMovedNotes(const MemoNotes &former, const Unsaved &written, const NewFile &file);
     /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
     /// row is saved, everything else stays.
     bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
@@ -689,22 +607,14 @@ private:
     SVTranscription knownTranscription() const;
     /// With the monitor held: what the file has is no longer wanted.
     void markTranscriptionUnsaved(const SVTranscription &transcription);
-    // In the store that formats without room use. Storing a null one removes it.
-    static bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
-    static SVTranscription storedTranscription(const QString &fileName, Error *error);
-    static bool storeInformation(const QVariantMap &information, const QString &fileName);
-    static QVariantMap storedInformation(const QString &fileName);
     /// Before the memo is deleted, so that the trash can give it back.
     void storeWhatOnlyRowKnows();
     /// For a new memo that gets a copy of that file.
     void takeExtrasFromTrash(const Url &trashed);
-    /// All that is stored for the file, with the bookmarks' pictures inside.
-    static QVariantMap wholeExtrasOf(const QString &fileName);
     /// False when some couldn't be stored.
     bool takeExtras(QVariantMap extras);
     /// For a memo whose file has gone: programs that sync or copy may bring it back.
     void keepExtrasOfLostFile();
-    static bool isLostFile(const MemoFile &file);
     /// For a new memo, if its file is the one that was lost under that name.
     void takeExtrasOfLostFile(const QString &formerName);
 

@@ -3,8 +3,11 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <algorithm>
@@ -90,7 +93,7 @@ BookmarkList::Pointer Recording::bookmarks() {
         areHydrated = m_areBookmarksHydrated;
     }
     if (!areHydrated)
-        fileOperationQueue()->async([self = sharedFrom(this)] {
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
             self->hydrateBookmarks();
             self->transcription();
         });
@@ -301,7 +304,7 @@ void Recording::moveBookmarks(const QStringList &uids, const RecordingEdit &inse
     }
     showBookmarks();
     if (areUnread)
-        fileOperationQueue()->async([self = sharedFrom(this)] {
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
             self->hydrateBookmarks();
             self->commitSynchronously(false);
         });
@@ -328,7 +331,8 @@ std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
     if (problem && problem.domain() != RecordingFileErrorDomain && !isNew)
         return {};
     problem = {};
-    list = withExtrasOf({}, [&](const QString &name) { return bookmarksForFileNamed(name, &problem); });
+    list = withExtrasOf(
+        {}, [&](const QString &name) { return MemoExtras::bookmarksForFileNamed(name, &problem); });
     if (problem)
         return {};
     *areInFile = !list;

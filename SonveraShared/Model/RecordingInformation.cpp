@@ -2,7 +2,10 @@
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
@@ -15,48 +18,6 @@ const QString uidKey = RecordingFileMetadataKeyUID;
 const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
 const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
 const QString fingerprintKey = QStringLiteral("fingerprint");
-const QString sourceFileDescriptionsKey = QStringLiteral("sourceFileDescriptions");
-
-// Values of another kind change nothing. The null marker stands for a value that was taken away.
-
-void take(const QVariant &value, QString &field) {
-    if (isText(value) || isNullValue(value))
-        field = value.toString();
-}
-
-void take(const QVariant &value, std::optional<Date> &field) {
-    if (isDate(value))
-        field = value.value<Date>();
-    else if (isNullValue(value))
-        field.reset();
-}
-
-void take(const QVariant &value, double &field) {
-    if (isNumber(value) && std::isfinite(value.toDouble()))
-        field = value.toDouble();
-}
-
-void take(const QVariant &value, bool &field) {
-    if (isNumber(value))
-        field = value.toBool();
-}
-
-template <std::integral T>
-void take(const QVariant &value, T &field) {
-    if (!isNumber(value) || !std::isfinite(value.toDouble()))
-        return;
-    const double number = value.toDouble();
-    const double largest = std::min(double(std::numeric_limits<T>::max()), 0x1p53);
-    field = T(std::clamp(number, std::is_signed_v<T> ? -largest : 0, largest));
-}
-
-void takeTags(const QVariant &value, QString &field) {
-    const QVariantList tags = value.toList();
-    if (!isList(value))
-        take(value, field);
-    else if (std::all_of(tags.begin(), tags.end(), isText))
-        field = TagList::stringFromTags(value.toStringList());
-}
 
 } // namespace
 
@@ -78,38 +39,14 @@ QVariantMap Recording::infoDictionary() const {
     if (row.date)
         dictionary.insert(dateKey, QVariant::fromValue(*row.date));
     if (!row.editList.isEmpty())
-        dictionary.insert(sourceFileDescriptionsKey, row.editList.toStored(place ? place : placeOf(row)));
+        dictionary.insert(sourceFileDescriptionsKey,
+            row.editList.toStored(
+                place ? place : MemoFolders::placeOfFileNamed(row.fileName, row.ubiquitous == 1)));
     if (row.reminderDate) {
         dictionary.insert(reminderDateKey, QVariant::fromValue(*row.reminderDate));
         dictionary.insert(reminderActiveKey, row.reminderActive);
     }
     return dictionary;
-}
-
-const QStringList &Recording::infoKeys() {
-    // Never destroyed, since memos may still be saved while the program ends.
-    static const auto &keys = *new QStringList{titleKey, uidKey, dateKey, starKey, tagsKey, downloadedKey,
-        volumeKey, reminderActiveKey, reminderDateKey, sampleRateKey, numberOfChannelsKey, durationKey,
-        fileSizeKey, sourceFileDescriptionsKey, volumeBoostPositionKey, transcriptionTypeKey};
-    return keys;
-}
-
-const QStringList &Recording::audioKeys() {
-    static const auto &keys = *new QStringList{sampleRateKey, numberOfChannelsKey, durationKey, fileSizeKey};
-    return keys;
-}
-
-EditList Recording::inPresentFolder(EditList editList) {
-    const Url folder = localReferenceURL();
-    for (qsizetype index = 0; index < editList.size(); ++index) {
-        SoundPart part = editList[index];
-        const Url here = folder.appendingPathComponent(part.file.lastPathComponent());
-        if (!part.file || part.file == here || KT_fileExistsAtURL(part.file) || !KT_fileExistsAtURL(here))
-            continue;
-        part.file = here;
-        editList.setPart(index, part);
-    }
-    return editList;
 }
 
 EditList Recording::ownPartOf(const EditList &editList) const {
@@ -119,12 +56,12 @@ EditList Recording::ownPartOf(const EditList &editList) const {
 }
 
 bool Recording::mayBeSegment(const Url &url) const {
-    const Url cloud = ubiquitousReferenceURL();
+    const Url cloud = MemoFolders::ubiquitousReferenceURL();
     const QString folder = url.deletingLastPathComponent().path();
-    if (folder != localReferenceURL().path() && !(cloud && folder == cloud.path()))
+    if (folder != MemoFolders::localReferenceURL().path() && !(cloud && folder == cloud.path()))
         return false;
     const auto list = recordingList();
-    return !(list && list->isFileUsed(url, *this)) &&
+    return !(list && list->isFileUsed(url, this)) &&
            !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(uidKey);
 }
 
@@ -172,33 +109,19 @@ void Recording::take(const News &news) {
         // The date would wake a reminder that was dismissed.
         if (hasChangedSince(*news.savedChanges, reminderActiveKey))
             values.remove(reminderDateKey);
-        ::take(values.value(RecordingFileAudioPropertyKeyFileModificationDate), m_row.fileModified);
+        if (const QVariant date = values.value(RecordingFileAudioPropertyKeyFileModificationDate);
+            isDate(date))
+            m_row.fileModified = date.value<Date>();
         m_row.fileNumber = news.fileNumber;
         m_row.fingerprint = news.fingerprint;
         markChanged(Row);
     }
     m_isHydrated = true;
-    const auto takeValue = [&](const QString &key, auto &field) { ::take(values.value(key), field); };
-    takeValue(titleKey, m_row.title);
+    takeValues(values, m_row);
     if (const QString uid = values.value(uidKey).toString(); !uid.isEmpty() && !news.isUidTaken)
         m_row.uid = uid;
-    takeValue(dateKey, m_row.date);
-    takeValue(downloadedKey, m_row.downloaded);
-    takeValue(volumeKey, m_row.volume);
-    takeValue(volumeBoostPositionKey, m_row.volumeBoostPosition);
-    takeValue(starKey, m_row.star);
-    takeTags(values.value(tagsKey), m_row.tags);
     if (news.editList && values.contains(sourceFileDescriptionsKey))
         m_row.editList = *news.editList;
-    takeValue(reminderDateKey, m_row.reminderDate);
-    if (values.contains(reminderDateKey))
-        m_row.reminderActive = m_row.reminderDate && (m_row.reminderDate->secondsSinceNow() > 0 ||
-                                                         values.value(reminderActiveKey).toBool());
-    takeValue(sampleRateKey, m_row.sampleRate);
-    takeValue(numberOfChannelsKey, m_row.numberOfChannels);
-    takeValue(durationKey, m_row.duration);
-    takeValue(fileSizeKey, m_row.fileSize);
-    takeValue(transcriptionTypeKey, m_row.transcriptionType);
     if (news.isUidTaken)
         markChanged(Row | File, uidKey);
 }
@@ -208,10 +131,9 @@ void Recording::rowDidChange(const RecordingRow &former, const QStringList &keys
     for (const QString &key : {titleKey, dateKey, starKey, reminderDateKey, durationKey})
         if (keys.contains(key))
             orderDidChange(key);
-    // A memo that only stands for a file, outside the list, must not touch the reminder of the real one.
     const auto isSame = [&](auto... fields) { return ((value(fields) == former.*fields) && ...); };
     using R = RecordingRow;
-    if (!recordingList() || isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
+    if (isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
         return;
     if (former.reminderDate)
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(former.uid);
@@ -244,7 +166,7 @@ QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Erro
             const quint64 fingerprint = metadata.contains(uidKey) ? 0 : fingerprintOfFile(place);
             // Some formats have no room for it.
             if (problem.domain() == RecordingFileErrorDomain && url == currentURL())
-                metadata = withExtrasOf({}, storedInformation);
+                metadata = withExtrasOf({}, MemoExtras::storedInformation);
             const QVariantMap file = fileInfoDictionaryFromURL(
                 place, EditList::fromStored(metadata.value(sourceFileDescriptionsKey)).value_or(EditList()));
             if (!file.contains(durationKey))

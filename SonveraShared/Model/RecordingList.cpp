@@ -7,6 +7,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <algorithm>
@@ -181,10 +183,10 @@ Recording::Pointer RecordingList::recordingForURL(const Url &url) const {
     return nullptr;
 }
 
-bool RecordingList::isFileUsed(const Url &url, const Recording &besides) const {
+bool RecordingList::isFileUsed(const Url &url, const Recording *besides) const {
     const auto users = m_index.recordingsForFileName(url.lastPathComponent());
     return std::any_of(users.begin(), users.end(),
-        [&](const auto &recording) { return recording.get() != &besides && recording->containsURL(url); });
+        [&](const auto &recording) { return recording.get() != besides && recording->containsURL(url); });
 }
 
 void RecordingList::recordingDidChangeOrder(const Recording::Pointer &recording, const QString &key) {
@@ -205,7 +207,7 @@ Recording::Pointer RecordingList::recordingCreatingRecordingWithTitle(const QStr
 }
 
 Recording::Pointer RecordingList::recordingCreatingRecording() {
-    return recordingCreatingRecordingWithTitle(Recording::defaultTitle(), Date::now());
+    return recordingCreatingRecordingWithTitle(defaultTitle(), Date::now());
 }
 
 Recording::Pointer RecordingList::addRecording() {
@@ -232,7 +234,7 @@ void RecordingList::removeRecordings(const QList<Recording::Pointer> &recordings
     for (const auto &recording : recordings) {
         if (!recording || !m_index.remove(*recording))
             continue;
-        Recording::memosLogger()->debug(
+        MemoWork::memosLogger()->debug(
             "Removing memo from list \"%@\" (%@)", recording->title(), recording->uid());
         removed.append(recording);
     }
@@ -360,7 +362,7 @@ KTNSProgress::Pointer RecordingList::forceCommitRecordings() {
     auto progress = KTNSProgress::progress();
     progress->setName(localizedText(QStringLiteral("SynchronizingFiles")));
     progress->setMaxProgress(float(recordings.size()));
-    Recording::fileOperationQueue()->async([progress, recordings] {
+    MemoWork::fileOperationQueue()->async([progress, recordings] {
         float done = 0;
         bool areAllSaved = true;
         for (const auto &recording : recordings) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Files/FileManager.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingIndex.h"
 
 /// All memos of the application, in the order that the user has chosen. Every memo is made here and leaves
@@ -41,8 +42,8 @@ public:
     Recording::Pointer recordingForFileName(const QString &fileName) const;
     Recording::Pointer recordingForUid(const QString &uid) const { return m_index.recordingForUid(uid); }
     Recording::Pointer recordingForURL(const Url &url) const;
-    /// Whether another memo plays the file, so that it must stay when this one lets go of it.
-    bool isFileUsed(const Url &url, const Recording &besides) const;
+    /// Whether a memo plays the file, apart from the one that lets go of it, if there is one.
+    bool isFileUsed(const Url &url, const Recording *besides = nullptr) const;
 
     /// 0 newest first, 1 title, 2 reminder, 3 star, 4 oldest first, 5 title from Z, 6 length.
     qint64 recordingsSortingType() const { return m_recordingsSortingType; }
@@ -107,7 +108,7 @@ public:
     KTNSProgress::Pointer removeUbiquitousRecordingsWithoutDeletingFiles();
 
     // FilePresenter, for the cloud's recordings folder
-    Url presentedItemUrl() const override { return Recording::ubiquitousReferenceURL(); }
+    Url presentedItemUrl() const override { return MemoFolders::ubiquitousReferenceURL(); }
     std::shared_ptr<DispatchQueue> presentedItemQueue() const override { return m_presentedItemQueue; }
     void accommodatePresentedSubitemDeletion(
         const Url &url, const std::function<void(const Error &)> &done) override;

@@ -4,22 +4,24 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <algorithm>
 
 bool RecordingList::prepareCloudFolder() {
-    if (isCloudFolderInReach())
-        return claimCloudFolder();
+    if (MemoFolders::isCloudFolderInReach())
+        return MemoFolders::claimCloudFolder();
     QList<Recording::Pointer> known = m_index.recordings();
     known.removeIf([](const auto &recording) { return !recording->isCurrentURLUbiquitous(); });
     const bool isIt = known.isEmpty() || std::any_of(known.begin(), known.end(), [](const auto &recording) {
         return recording->currentURL() && KT_fileExistsAtURL(recording->currentURL());
     });
-    if (isIt && claimCloudFolder())
+    if (isIt && MemoFolders::claimCloudFolder())
         return true;
-    Recording::iCloudLogger()->error("iCloud not reachable");
+    MemoWork::iCloudLogger()->error("iCloud not reachable");
     return false;
 }
 
@@ -27,7 +29,7 @@ KTNSProgress::Pointer RecordingList::updateAndAddUbiquitousRecordings() {
     const auto update = [this](const KTNSProgress::Pointer &) {
         if (!m_useiCloud || !knowsItsRecordings() || !prepareCloudFolder())
             return;
-        Recording::iCloudLogger()->debug("Listing content in iCloud");
+        MemoWork::iCloudLogger()->debug("Listing content in iCloud");
         updateAndAddRecordings(true);
     };
     return startSynchronizing(listOperationQueue(), update, &m_cloudProgress);
@@ -41,7 +43,7 @@ void RecordingList::presentedItemDidChange() {
 
 void RecordingList::requestHasUbiquitousRecordingsWithHandler(const std::function<void(bool)> &handler) {
     DispatchQueue::global()->async([handler] {
-        const Url folder = Recording::ubiquitousReferenceURL();
+        const Url folder = MemoFolders::ubiquitousReferenceURL();
         const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path())
                                   : std::optional<QList<FolderFile>>();
         const bool hasMemos = files && std::any_of(files->begin(), files->end(),
@@ -55,8 +57,8 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
         return into ? recording->makeRecordingUbiquitous(error) : recording->makeRecordingUnubiquitous(error);
     };
     return startSynchronizing(
-        Recording::fileOperationQueue(), [this, ubiquitous, move](const KTNSProgress::Pointer &progress) {
-            Recording::iCloudLogger()->info("Setting all items ubiquitous: %d", int(ubiquitous));
+        MemoWork::fileOperationQueue(), [this, ubiquitous, move](const KTNSProgress::Pointer &progress) {
+            MemoWork::iCloudLogger()->info("Setting all items ubiquitous: %d", int(ubiquitous));
             if (ubiquitous && !prepareCloudFolder()) {
                 progress->setError(Error::cocoa(CocoaError::UbiquityServerNotAvailable));
                 return;
@@ -83,7 +85,7 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
 
 KTNSProgress::Pointer RecordingList::removeUbiquitousRecordingsWithoutDeletingFiles() {
     return startSynchronizing(listOperationQueue(), [this](const KTNSProgress::Pointer &) {
-        Recording::iCloudLogger()->debug("Removing ubiquitous items from list");
+        MemoWork::iCloudLogger()->debug("Removing ubiquitous items from list");
         QList<Recording::Pointer> recordings = m_index.recordings();
         recordings.removeIf([](const auto &recording) {
             // What isn't in the file yet has no other place, once the memo has gone.
@@ -96,7 +98,7 @@ KTNSProgress::Pointer RecordingList::removeUbiquitousRecordingsWithoutDeletingFi
 bool RecordingList::followsCloudItem(const Url &url) const {
     // Memos lie in the folder itself, and not in those below it.
     return m_useiCloud && knowsItsRecordings() && isMemoFileName(url.lastPathComponent()) &&
-           url.deletingLastPathComponent().path() == Recording::ubiquitousReferenceURL().path();
+           url.deletingLastPathComponent().path() == MemoFolders::ubiquitousReferenceURL().path();
 }
 
 void RecordingList::eraseUnlessFileReturns(const Recording::Pointer &recording) {

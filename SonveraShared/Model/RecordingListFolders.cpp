@@ -4,7 +4,10 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -63,12 +66,12 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
 
 QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
     QSet<const Recording *> present;
-    const Url folder = inCloud ? Recording::ubiquitousReferenceURL() : Recording::localReferenceURL();
+    const Url folder = inCloud ? MemoFolders::ubiquitousReferenceURL() : MemoFolders::localReferenceURL();
     Error error;
     const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path(), &error)
                               : std::optional<QList<FolderFile>>();
     if (!files) {
-        Recording::iCloudLogger()->error("Could not list %@ (%@)",
+        MemoWork::iCloudLogger()->error("Could not list %@ (%@)",
             folder ? folder.path() : QStringLiteral("the cloud"), error.localizedDescription());
         return present;
     }
@@ -118,9 +121,9 @@ void RecordingList::updateRecording(
     // Not while somebody records into it or works on it.
     if (isInCloud || !m_useiCloud || recording->totalProgress() ||
         recording->containsSourceFileDescriptions() || !recording->fileLock()->takeIfFree() ||
-        !isCloudFolderInReach())
+        !MemoFolders::isCloudFolderInReach())
         return;
-    Recording::iCloudLogger()->info("Found unubiquitous memo: %@", file.name);
+    MemoWork::iCloudLogger()->info("Found unubiquitous memo: %@", file.name);
     recording->makeRecordingUbiquitous();
 }
 
@@ -144,13 +147,13 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
             continue;
         }
         const auto &recording = *owner;
-        Recording::memosLogger()->info(
+        MemoWork::memosLogger()->info(
             "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
         // Whatever has its former name belongs to nobody yet.
         if (const Url former = recording->currentURL(); KT_fileExistsAtURL(former))
             urls.append(former);
         recording->takeNewFileName(file.url.lastPathComponent(),
-            file.url.deletingLastPathComponent() == Recording::ubiquitousReferenceURL());
+            file.url.deletingLastPathComponent() == MemoFolders::ubiquitousReferenceURL());
         readRenamedFile(*recording);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
@@ -189,7 +192,7 @@ void RecordingList::followExchanges(const QList<KnownFile> &files) {
     for (const Exchange &one : std::as_const(exchanges))
         one.recording->setFileName(one.recording->uid() + u'.' + Paths::pathExtension(one.name), isInCloud);
     for (const Exchange &one : std::as_const(exchanges)) {
-        Recording::memosLogger()->info("\"%@\" (%@) has exchanged its name for %@", one.recording->title(),
+        MemoWork::memosLogger()->info("\"%@\" (%@) has exchanged its name for %@", one.recording->title(),
             one.recording->uid(), one.name);
         one.recording->takeNewFileName(one.name, isInCloud, one.formerName);
         readRenamedFile(*one.recording);
@@ -199,11 +202,11 @@ void RecordingList::followExchanges(const QList<KnownFile> &files) {
 void RecordingList::importFiles(QList<MemoFile> files) {
     // Memos tell which of the others are parts of them.
     std::stable_partition(files.begin(), files.end(),
-        [](const MemoFile &file) { return !file.uid.isEmpty() || Recording::isLostFile(file); });
+        [](const MemoFile &file) { return !file.uid.isEmpty() || MemoExtras::isLostFile(file); });
     for (const MemoFile &file : std::as_const(files)) {
         if (recordingForURL(file.url))
             continue;
-        Recording::memosLogger()->debug("Found new memo: %@", file.url.toString());
+        MemoWork::memosLogger()->debug("Found new memo: %@", file.url.toString());
         addRecordingFromURL(file.url);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
@@ -215,7 +218,7 @@ void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *>
     for (const auto &recording : m_index.recordings()) {
         const auto date = recording->date();
         if (!present.contains(recording.get()) && !recording->audioFileStillExists()) {
-            Recording::memosLogger()->debug("File not found for memo \"%@\" (%@): %@", recording->title(),
+            MemoWork::memosLogger()->debug("File not found for memo \"%@\" (%@): %@", recording->title(),
                 recording->uid(), recording->currentURL().toString());
             missing.append(recording);
         } else if (delay > 0 && recording->downloaded() && date && -date->secondsSinceNow() > delay &&
@@ -227,27 +230,27 @@ void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *>
     if (!missing.isEmpty()) {
         // A file that was renamed just while its folder was listed is in no list.
         updateAndAddRecordings(false);
-        if (m_useiCloud && isCloudFolderInReach())
+        if (m_useiCloud && MemoFolders::isCloudFolderInReach())
             updateAndAddRecordings(true);
         missing.removeIf([](const auto &recording) { return recording->audioFileStillExists(); });
     }
     eraseWithoutFiles(missing);
     if (sent.isEmpty())
         return;
-    Recording::memosLogger()->debug("Auto deleting sent memos %@", descriptionForRecordings(sent));
+    MemoWork::memosLogger()->debug("Auto deleting sent memos %@", descriptionForRecordings(sent));
     eraseAndRemoveRecordings(sent);
 }
 
 void RecordingList::claimLocalFolderIfWhole() {
-    if (isLocalFolderClaimed())
+    if (MemoFolders::isLocalFolderClaimed())
         return;
     const auto recordings = m_index.recordings();
     if (std::none_of(recordings.begin(), recordings.end(), [](const auto &recording) {
             return !recording->fileName().isEmpty() && !recording->isCurrentURLUbiquitous() &&
                    !KT_fileExistsAtURL(recording->currentURL());
         }))
-        claimLocalFolder();
-    else if (!isLocalFolderInReach() && !m_hasToldOfMissingFolder.exchange(true))
+        MemoFolders::claimLocalFolder();
+    else if (!MemoFolders::isLocalFolderInReach() && !m_hasToldOfMissingFolder.exchange(true))
         ModelAlert{localizedText(QStringLiteral("NoMemoFolderTitle")),
             localizedText(QStringLiteral("NoMemoFolderMessage")), {}}
             .present();
@@ -266,7 +269,7 @@ void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recording
         recording->identityDidChange();
         // Of formats that can't hold them; the next file of that name isn't this memo's.
         if (!keepsBookmarks)
-            Recording::deleteAllBookmarksForFileNamed(name, true);
+            MemoExtras::deleteAllBookmarksForFileNamed(name, true);
     }
     if (!recordings.isEmpty())
         eraseAndRemoveRecordings(recordings);

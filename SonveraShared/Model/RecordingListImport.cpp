@@ -7,7 +7,10 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
@@ -29,13 +32,13 @@ bool moveFile(const Url &url, const Url &destination, const RecordingList::Point
     coordinator.writeBoth(url, FileCoordinator::WritingForMoving, destination,
         FileCoordinator::WritingForReplacing, move, &error);
     if (!hasMoved)
-        Recording::memosLogger()->error(
+        MemoWork::memosLogger()->error(
             "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
     return hasMoved;
 }
 
 ReservedFileName reserveNameFor(const Url &url) {
-    return Recording::reserveUniqueFileName(
+    return MemoFolders::reserveUniqueFileName(
         url.pathExtension(), Paths::deletingPathExtension(url.lastPathComponent()));
 }
 
@@ -80,13 +83,13 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
     Url url = givenURL;
     const bool isInFolder =
         url.deletingLastPathComponent().path() ==
-        (isInCloud ? Recording::ubiquitousReferenceURL() : Recording::localReferenceURL()).path();
+        (isInCloud ? MemoFolders::ubiquitousReferenceURL() : MemoFolders::localReferenceURL()).path();
     // Memos are known by the names of their files, wherever these lie.
     if (!isInFolder || recordingForFileName(url.lastPathComponent())) {
         const ReservedFileName name = isInCloud ? nullptr : reserveNameFor(url);
         if (!name)
             return nullptr;
-        url = Recording::localReferenceURL().appendingPathComponent(*name);
+        url = MemoFolders::localReferenceURL().appendingPathComponent(*name);
         if (!claim(url) || !moveFile(givenURL, url, sharedFrom(this)))
             return nullptr;
     }
@@ -113,14 +116,14 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
         return nullptr;
     const auto read = [self = sharedFrom(this), recording] { self->readImportedFile(recording); };
     if (MainLoop::shared().isMainThread() || !KT_isDownloadedAndCurrent(url))
-        Recording::fileOperationQueue()->async(read);
+        MemoWork::fileOperationQueue()->async(read);
     else
         read();
     return recording;
 }
 
 void RecordingList::bringBackSegments(const Recording::Pointer &recording, const Url &trashed) {
-    EditList editList = Recording::editListOfTrashed(trashed);
+    EditList editList = MemoExtras::editListOfTrashed(trashed);
     if (editList.isEmpty())
         return;
     const Url origin = KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(
@@ -135,7 +138,7 @@ void RecordingList::bringBackSegments(const Recording::Pointer &recording, const
         if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
             if (const ReservedFileName name = reserveNameFor(former)) {
                 segments.append({item, name});
-                places.insert(former.path(), Recording::localReferenceURL().appendingPathComponent(*name));
+                places.insert(former.path(), MemoFolders::localReferenceURL().appendingPathComponent(*name));
             }
         part.file = places.value(former.path(), former);
         editList.setPart(index, part);
@@ -143,27 +146,27 @@ void RecordingList::bringBackSegments(const Recording::Pointer &recording, const
     // First, so that no scan takes them for memos.
     recording->setSourceFileDescriptions(editList);
     for (const auto &[item, name] : std::as_const(segments))
-        moveFile(item, Recording::localReferenceURL().appendingPathComponent(*name), sharedFrom(this));
+        moveFile(item, MemoFolders::localReferenceURL().appendingPathComponent(*name), sharedFrom(this));
 }
 
 void RecordingList::readImportedFile(const Recording::Pointer &recording) {
     if (!recording->hydrateFromCurrentURLAndReturnError()) {
-        Recording::memosLogger()->error("Could not hydrate from url %@", recording->currentURL().toString());
+        MemoWork::memosLogger()->error("Could not hydrate from url %@", recording->currentURL().toString());
         recording->recalculateFileInfoData();
     }
     recording->commitSynchronously(true);
     if (m_useiCloud && !recording->isCurrentURLUbiquitous() && !recording->containsSourceFileDescriptions() &&
-        isCloudFolderInReach())
+        MemoFolders::isCloudFolderInReach())
         recording->makeRecordingUbiquitous();
     if (const QString tags = recording->tags(); !tags.isEmpty())
         MainLoop::shared().post([tags] { TagList::sharedList()->persistTagsInStringToAllTags(tags); });
-    Recording::memosLogger()->info("Added memo to list \"%@\" (%@)", recording->title(), recording->uid());
+    MemoWork::memosLogger()->info("Added memo to list \"%@\" (%@)", recording->title(), recording->uid());
 }
 
 Recording::Pointer RecordingList::addRecordingFromLocalFileName(const QString &fileName) {
     return fileName.isEmpty()
                ? nullptr
-               : addRecordingFromURL(Recording::localReferenceURL().appendingPathComponent(fileName));
+               : addRecordingFromURL(MemoFolders::localReferenceURL().appendingPathComponent(fileName));
 }
 
 bool RecordingList::addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording) {

@@ -6,6 +6,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
 
 RecordingListWithDBStorage::Pointer RecordingListWithDBStorage::sharedRecordingList() {
@@ -94,8 +96,8 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     if (!files.isEmpty())
         listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
     listOperationQueue()->async([] {
-        Recording::forgetExtrasOutOfTrash();
-        Recording::forgetExpiredLostFiles();
+        MemoExtras::forgetExtrasOutOfTrash();
+        MemoExtras::forgetExpiredLostFiles();
     });
     return true;
 }
@@ -134,7 +136,7 @@ bool RecordingListWithDBStorage::commitSynchronously(bool synchronously) {
     };
     if (synchronously)
         return commit();
-    Recording::fileOperationQueue()->async(commit);
+    MemoWork::fileOperationQueue()->async(commit);
     return true;
 }
 

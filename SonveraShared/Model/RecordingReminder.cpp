@@ -11,7 +11,7 @@ void Recording::setReminderDate(const std::optional<Date> &given) {
     const auto former = reminderDate();
     if (date == former)
         return;
-    if (former && recordingList())
+    if (former)
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
     {
         const ChangeScope scope(this, reminderActiveKey);
@@ -30,15 +30,13 @@ void Recording::setReminderActive(bool isActive) {
     if (active == value(&RecordingRow::reminderActive))
         return;
     change(&RecordingRow::reminderActive, active, reminderActiveKey);
-    if (recordingList() && !liesAhead)
+    if (!liesAhead)
         NotificationManager::sharedManager()->setIsDue(active, uid(), date);
 }
 
 void Recording::scheduleNotificationOrDueIfNeeded() {
     const auto date = reminderDate();
-    // A memo that only stands for a file must not touch the reminder of the real one.
-    if (!date || !recordingList() || isDeleted() ||
-        (date->secondsSinceNow() <= 0 && !value(&RecordingRow::reminderActive)))
+    if (!date || isDeleted() || (date->secondsSinceNow() <= 0 && !value(&RecordingRow::reminderActive)))
         return;
     NotificationManager::sharedManager()->scheduleReminderNotificationWithBody(title(), *date, uid());
 }

@@ -1,6 +1,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/Recording.h"
 
 #include <QBuffer>
@@ -12,25 +14,6 @@ namespace {
 constexpr int jpegQuality = 90;
 /// Bytes of the largest file that is copied whole.
 constexpr quint64 pasteboardLimit = 29'999'999;
-
-struct AudioType {
-    QString extension;
-    /// Null where files are taken, but never named by a type.
-    QString identifier;
-};
-
-const QList<AudioType> &audioTypes() {
-    static const QList<AudioType> types{
-        {QStringLiteral("m4a"), QStringLiteral("public.mpeg-4-audio")},
-        {QStringLiteral("wav"), QStringLiteral("com.microsoft.waveform-audio")},
-        {QStringLiteral("mp4"), {}},
-        {QStringLiteral("aac"), QStringLiteral("public.ac3-audio")},
-        {QStringLiteral("mp3"), QStringLiteral("public.mp3")},
-        {QStringLiteral("aiff"), QStringLiteral("public.aiff-audio")},
-        {QStringLiteral("caf"), QStringLiteral("com.apple.coreaudio-format")},
-    };
-    return types;
-}
 
 /// A temporary file of this name; none when it can't be written.
 void addFile(QList<Url> &files, const QString &name, const QString &extension, const QByteArray &content) {
@@ -67,7 +50,7 @@ QList<Url> Recording::URLsForResourcesIncludingRecording(bool includingRecording
 
 bool Recording::isCopyable() const {
     return containsAudio() && !containsSourceFileDescriptions() && !hasReadPreventingProgress() &&
-           !UTIForFileExtension(format()).isNull();
+           !MemoFormats::UTIForFileExtension(format()).isNull();
 }
 
 bool Recording::hasDictionaryForPasteboard() {
@@ -83,50 +66,8 @@ QVariantMap Recording::dictionaryForPasteboard() {
     const MemoFileAccess file = isCopyable() ? coordinateReadingURLError() : MemoFileAccess();
     const QByteArray content =
         file ? FileManager::defaultManager().contentsOfFile(file.url().path()) : QByteArray();
-    return content.isNull() ? QVariantMap() : QVariantMap{{UTIForFileExtension(format()), content}};
-}
-
-const QStringList &Recording::recognizedFileExtensions() {
-    static const QStringList extensions = [] {
-        QStringList extensions;
-        for (const AudioType &type : audioTypes())
-            extensions.append(type.extension);
-        return extensions;
-    }();
-    return extensions;
-}
-
-const QStringList &Recording::recognizedUTIs() {
-    static const QStringList identifiers = [] {
-        QStringList identifiers;
-        for (const AudioType &type : audioTypes())
-            if (!type.identifier.isNull())
-                identifiers.append(type.identifier);
-        return identifiers;
-    }();
-    return identifiers;
-}
-
-bool Recording::fileExtensionIsRecognized(const QString &extension) {
-    return recognizedFileExtensions().contains(extension.toLower());
-}
-
-bool Recording::UTIIsRecognized(const QString &type) {
-    return recognizedUTIs().contains(type.toLower());
-}
-
-QString Recording::fileExtensionForUTI(const QString &identifier) {
-    for (const AudioType &type : audioTypes())
-        if (!identifier.isNull() && type.identifier == identifier)
-            return type.extension;
-    return {};
-}
-
-QString Recording::UTIForFileExtension(const QString &extension) {
-    for (const AudioType &type : audioTypes())
-        if (type.extension == extension)
-            return type.identifier;
-    return {};
+    return content.isNull() ? QVariantMap()
+                            : QVariantMap{{MemoFormats::UTIForFileExtension(format()), content}};
 }
 
 bool Recording::mergeBookmarks(const BookmarkList &others) {
@@ -170,19 +111,31 @@ bool Recording::mergeBookmarks(const BookmarkList &others) {
 }
 
 QStringList Recording::updateInfoUsingRecording(const Pointer &other) {
+    const auto bookmarks = other->bookmarks();
+    other->hydrate();
+    RecordingRow theirs;
+    {
+        const std::lock_guard lock(other->monitor());
+        theirs = other->m_row;
+    }
+    return updateInfo(theirs, *bookmarks);
+}
+
+QStringList Recording::updateInfo(const RecordingRow &theirs, const BookmarkList &bookmarks) {
+    hydrate();
     QStringList names;
     const auto add = [&](bool isSame, const QString &key) {
         if (!isSame)
             names.append(localizedText(key));
     };
-    add(mergeBookmarks(*other->bookmarks()), QStringLiteral("Bookmarks"));
-    add(title() == other->title(), QStringLiteral("RecordingIdName"));
+    add(mergeBookmarks(bookmarks), QStringLiteral("Bookmarks"));
+    add(title() == theirs.title, QStringLiteral("RecordingIdName"));
     // Files keep milliseconds.
-    const auto one = date(), another = other->date();
+    const auto one = date(), another = theirs.date;
     const bool isSameDate = one && another ? std::abs(one->secondsSince(*another)) < 0.001 : one == another;
     add(isSameDate, QStringLiteral("RecordingIdDate"));
-    add(downloaded() == other->downloaded(), QStringLiteral("RecordingIdDownloaded"));
-    add(star() == other->star(), QStringLiteral("RecordingIdStar"));
-    add(reminderDate() == other->reminderDate(), QStringLiteral("RecordingIdReminder"));
+    add(downloaded() == theirs.downloaded, QStringLiteral("RecordingIdDownloaded"));
+    add(star() == theirs.star, QStringLiteral("RecordingIdStar"));
+    add(reminderDate() == theirs.reminderDate, QStringLiteral("RecordingIdReminder"));
     return names;
 }

@@ -1,19 +1,11 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
-
-QString Recording::titleFromFormat(const QString &format) {
-    return ::titleFromFormat(format);
-}
-
-QString Recording::defaultTitle() {
-    const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
-    // Nobody could tell memos without titles apart.
-    return title.trimmed().isEmpty() ? titleFromFormat(QStringLiteral("$y-$M-$d $h:$m")) : title;
-}
 
 void Recording::updateFileNameUsingTitleIfNeeded() {
     {
@@ -33,9 +25,10 @@ bool Recording::renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *erro
         name = m_row.fileName;
     }
     ReservedFileName reserved;
-    const bool isRenamed = title.isNull() || name.isEmpty() ||
-                           !(reserved = reserveUniqueFileName(Paths::pathExtension(name), title, name)) ||
-                           renameFile(hold, *reserved, error);
+    const bool isRenamed =
+        title.isNull() || name.isEmpty() ||
+        !(reserved = MemoFolders::reserveUniqueFileName(Paths::pathExtension(name), title, name)) ||
+        renameFile(hold, *reserved, error);
     const std::lock_guard lock(monitor());
     // A title that was given meanwhile is still to come; and one that failed is tried again with the next
     // save.
@@ -50,7 +43,8 @@ bool Recording::renameFile(const MemoFileLock::Hold &, const QString &name, Erro
     if (!from)
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     const Url to = from.deletingLastPathComponent().appendingPathComponent(name);
-    memosLogger()->debug("Moving memo \"%@\" (%@): %@ to %@", title(), uid(), fileName(), to.toString());
+    MemoWork::memosLogger()->debug(
+        "Moving memo \"%@\" (%@): %@ to %@", title(), uid(), fileName(), to.toString());
     FileCoordinator coordinator(filePresenter());
     bool hasMoved = false;
     const auto move = [&](const Url &current, const Url &next) {
@@ -63,6 +57,6 @@ bool Recording::renameFile(const MemoFileLock::Hold &, const QString &name, Erro
     coordinator.writeBoth(
         from, FileCoordinator::WritingForMoving, to, FileCoordinator::WritingForReplacing, move, error);
     if (hasMoved)
-        memosLogger()->debug("Moved memo \"%@\" (%@) to %@", title(), uid(), to.toString());
+        MemoWork::memosLogger()->debug("Moved memo \"%@\" (%@) to %@", title(), uid(), to.toString());
     return hasMoved;
 }

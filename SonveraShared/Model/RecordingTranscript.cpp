@@ -1,6 +1,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 
 #include <QCache>
@@ -65,7 +67,7 @@ SVTranscription Recording::transcription(Error *error) {
             return {};
     }
     if (MainLoop::shared().isMainThread()) {
-        fileOperationQueue()->async([self = sharedFrom(this)] {
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
             if (!self->transcription().isNull())
                 const ChangeScope scope(self.get(), transcriptionTypeKey);
         });
@@ -109,7 +111,7 @@ void Recording::editTranscription(const RecordingEdit &edit) {
         }
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), {});
-    fileOperationQueue()->async([self = sharedFrom(this)] {
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->transcription();
         self->commitSynchronously(false);
     });
@@ -160,7 +162,8 @@ SVTranscription Recording::savedTranscription(Error *error) {
     const SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
     // Some formats have no room for one.
     if (problem.domain() == RecordingFileErrorDomain)
-        return withExtrasOf({}, [&](const QString &name) { return storedTranscription(name, error); });
+        return withExtrasOf(
+            {}, [&](const QString &name) { return MemoExtras::storedTranscription(name, error); });
     if (problem)
         fail(error, problem);
     return transcription;
@@ -186,11 +189,11 @@ SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Erro
     return transcription;
 }
 
-void Recording::takeMovedNotes(const Notes &former, const Unsaved &written, const NewFile &file) {
-    Notes latest = former;
+void Recording::takeMovedNotes(const MemoNotes &former, const Unsaved &written, const NewFile &file) {
+    MemoNotes latest = former;
     quint64 bookmarkChanges = written.bookmarkChanges, transcriptionChanges = written.transcriptionChanges;
     for (bool isTaken = false; !isTaken;) {
-        const Notes moved = movedNotes(latest, file);
+        const MemoNotes moved = movedNotes(latest, file);
         const ChangeScope typeScope(this, transcriptionTypeKey), positionScope(this, lastPositionKey);
         const std::lock_guard lock(monitor());
         isTaken = bookmarkChanges == m_bookmarkChanges.current() &&
@@ -198,8 +201,8 @@ void Recording::takeMovedNotes(const Notes &former, const Unsaved &written, cons
         if (!isTaken) {
             latest.bookmarks = m_bookmarkElements;
             if (transcriptionChanges != m_transcriptionChanges.current())
-                latest.transcription = m_dirtyTranscription;
-            latest.transcriptionType = m_row.transcriptionType;
+                latest.words = m_dirtyTranscription;
+            latest.origin = m_row.transcriptionType;
             bookmarkChanges = m_bookmarkChanges.current();
             transcriptionChanges = m_transcriptionChanges.current();
             continue;
@@ -209,9 +212,9 @@ void Recording::takeMovedNotes(const Notes &former, const Unsaved &written, cons
             m_areShownBookmarksBehind = true;
         }
         if (m_transcriptionChanges.areUnsaved())
-            m_dirtyTranscription = moved.transcription;
-        m_isTranscriptionKnownEmpty = moved.transcription.isNull();
-        m_row.transcriptionType = moved.transcriptionType;
+            m_dirtyTranscription = moved.words;
+        m_isTranscriptionKnownEmpty = moved.words.isNull();
+        m_row.transcriptionType = moved.origin;
         m_row.lastPosition = 0;
         markChanged(Row);
     }

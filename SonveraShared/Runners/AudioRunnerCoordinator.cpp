@@ -10,8 +10,9 @@
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -357,7 +358,7 @@ void AudioRunnerCoordinator::renameAudioFile() {
                     titles << title.toString();
                 UserDefaults::setSuggestedTitles(titles);
             }
-            if (const QString title = Recording::titleFromFormat(value.toString()); !title.isEmpty())
+            if (const QString title = titleFromFormat(value.toString()); !title.isEmpty())
                 self.setAudioMetadata(self.m_metadata.metadataByChangingTitle(title), true);
             if (const auto rename = std::exchange(self.m_rename, nullptr))
                 rename->stopCoordinator();

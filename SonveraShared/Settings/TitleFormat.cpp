@@ -48,3 +48,9 @@ QString titleFromFormat(const QString &format) {
     }
     return title;
 }
+
+QString defaultTitle() {
+    const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
+    // Nobody could tell memos without titles apart.
+    return title.trimmed().isEmpty() ? titleFromFormat(QStringLiteral("$y-$M-$d $h:$m")) : title;
+}

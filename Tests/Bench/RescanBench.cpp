@@ -1,6 +1,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "Tests/Bench/Times.h"
 
@@ -36,9 +37,9 @@ void measure(int count) {
     qputenv("SONVERA_HOME", home.path().toUtf8());
     Containers::reset();
     const auto list = make<RecordingList>();
-    const QString folder = Recording::documentsReferencePath();
+    const QString folder = MemoFolders::documentsReferencePath();
     for (int i = 0; i < count; ++i) {
-        QFile file(Recording::absoluteFilePathFor(QStringLiteral("Memo %1.m4a").arg(i)));
+        QFile file(MemoFolders::absoluteFilePathFor(QStringLiteral("Memo %1.m4a").arg(i)));
         if (!file.open(QFile::WriteOnly) || file.write(QByteArray(100, 'x')) != 100)
             std::abort();
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -97,7 +98,7 @@ Recording::Pointer SampleMemos::addNewMemo(const QString &title) const {
     memo->setTitle(title);
     memo->setSampleRate(44100);
     memo->setNumberOfChannels(2);
-    memo->setFileName(Recording::uniqueFileNameWithExtension(QStringLiteral("wav"), title), false);
+    memo->setFileName(MemoFolders::uniqueFileNameWithExtension(QStringLiteral("wav"), title), false);
     return memo;
 }
 

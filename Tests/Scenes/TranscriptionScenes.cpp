@@ -7,6 +7,7 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 namespace {
 
@@ -115,7 +116,7 @@ const Scene transcript("transcript", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
     memos.interview()->setTranscription(interview(int(std::size(sentences))));
     make<TranscriptionEditCoordinator>(showInterview(stage, memos), memos.interview())->startCoordinator();
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
 });
 
 const Scene working("transcript-working", [](Stage &stage) {

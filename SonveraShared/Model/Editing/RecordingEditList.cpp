@@ -2,6 +2,8 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -14,8 +16,7 @@ QList<SoundPart> Recording::soundParts() const {
 }
 
 void Recording::setSourceFileDescriptions(const EditList &editList) {
-    change(
-        &RecordingRow::editList, editList.forFileNamed(fileName()), QStringLiteral("sourceFileDescriptions"));
+    change(&RecordingRow::editList, editList.forFileNamed(fileName()), sourceFileDescriptionsKey);
     identityDidChange();
 }
 
@@ -30,7 +31,7 @@ qint64 Recording::indexOfFileDescriptionForPosition(double position) const {
 
 ReservedFileName Recording::reserveSegmentName() const {
     const qint64 number = std::max<qint64>(sourceFileDescriptions().size(), 1) + 1;
-    return reserveUniqueFileName(UserDefaults::newRecordingFormat(),
+    return MemoFolders::reserveUniqueFileName(UserDefaults::newRecordingFormat(),
         ::format("%@ %ld", Paths::deletingPathExtension(fileName()), number));
 }
 
@@ -47,8 +48,8 @@ qint64 Recording::insertFileDescriptionAtPosition(double position, ReservedFileN
     }
     if (!name)
         name = reserveSegmentName();
-    const qint64 index =
-        editList.insert(position, {.file = localReferenceURL().appendingPathComponent(*name)}, sampleRate());
+    const qint64 index = editList.insert(
+        position, {.file = MemoFolders::localReferenceURL().appendingPathComponent(*name)}, sampleRate());
     {
         const std::lock_guard lock(monitor());
         m_reservedNames.append(name);
@@ -77,7 +78,7 @@ void Recording::makeOverwriteFileDescriptionAtIndex(qint64 index, double deltaLe
         return file.path.isEmpty() || containsURL(Url::fromFilePath(file.path, false));
     });
     if (!files.isEmpty())
-        fileOperationQueue()->async([self = sharedFrom(this), files] {
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this), files] {
             // Without a row that lets go of them, they stay.
             if (!self->database() || self->commitRow(files))
                 removeNotedFiles(files, self->database(), self->recordingList(), self.get());

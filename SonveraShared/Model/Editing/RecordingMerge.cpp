@@ -7,8 +7,12 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/ForeignTags.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -171,7 +175,7 @@ class WorkFiles {
 public:
     ~WorkFiles() {
         for (const MemoPart &copy : copies)
-            Recording::removeTemporaryCopy(copy.sound.file);
+            removeTemporaryCopy(copy.sound.file);
         if (!folder.isNull())
             FileManager::defaultManager().removeItem(folder);
     }
@@ -195,16 +199,16 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
     const auto work = progress->addSyncSubprogress();
     setConvertionProgress(progress);
-    fileOperationQueue()->async([self = sharedFrom(this), ranges, options, progress, work] {
-        memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this), ranges, options, progress, work] {
+        MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error;
         const bool isMerged = self->merge(ranges, options, progress, &error);
         self->m_isMerging = false;
         if (isMerged) {
-            memosLogger()->info("Success merging descriptions (%@)", self->uid());
+            MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();
         } else {
-            memosLogger()->error(
+            MemoWork::memosLogger()->error(
                 "Error while merging descriptions (%@): %@", self->uid(), error.localizedDescription());
             progress->setError(error);
             work->setProgressFailedWithError(error);
@@ -274,8 +278,8 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
     if (!copies)
         return fail(error, copying);
     files.copies = *copies;
-    const ReservedFileName name = reserveUniqueFileName(options.format, title());
-    const Url destination = localReferenceURL().appendingPathComponent(*name);
+    const ReservedFileName name = MemoFolders::reserveUniqueFileName(options.format, title());
+    const Url destination = MemoFolders::localReferenceURL().appendingPathComponent(*name);
     QVariantList replaced;
     // Else a scan would take them for new memos just before they go.
     if (options.recordingOwnsFiles)
@@ -357,7 +361,7 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
     if (!takeFile(hold, file, error))
         return false;
     Error moving;
-    if (useiCloud() && !moveToFolder(hold, true, &moving)) {
+    if (MemoFolders::useiCloud() && !moveToFolder(hold, true, &moving)) {
         const QString reason = moving.underlying().localizedDescription();
         ModelAlert{localizedText(QStringLiteral("iCloud")),
             moving.localizedDescription() + (reason.isEmpty() ? reason : u'\n' + reason), {}}
@@ -425,18 +429,18 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     if (!readExtras(extras, error) && !file.canLackExtras)
         return false;
     const bool movesNotes = !file.played.isEmpty();
-    const Notes former{extras.bookmarks.value_or(QVariantList()),
+    const MemoNotes former{extras.bookmarks.value_or(QVariantList()),
         extras.transcription.value_or(SVTranscription()), transcriptionType()};
-    const Notes notes = movedNotes(former, file);
+    const MemoNotes notes = movedNotes(former, file);
     if (extras.bookmarks)
         extras.bookmarks = notes.bookmarks;
     extras.transcription.reset();
-    if (!notes.transcription.isNull())
-        extras.transcription = notes.transcription;
+    if (!notes.words.isNull())
+        extras.transcription = notes.words;
     extras.information = infoDictionary();
-    extras.information.remove(QStringLiteral("sourceFileDescriptions"));
+    extras.information.remove(sourceFileDescriptionsKey);
     if (movesNotes)
-        extras.information.insert(transcriptionTypeKey, notes.transcriptionType);
+        extras.information.insert(transcriptionTypeKey, notes.origin);
     if (file.hasBoostInside) {
         extras.information.insert(volumeKey, 0.0);
         extras.information.insert(volumeBoostPositionKey, 0.0);
@@ -480,7 +484,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             markChanged(File);
             m_bookmarkChanges.mark();
             if (extras.transcription)
-                markTranscriptionUnsaved(former.transcription);
+                markTranscriptionUnsaved(former.words);
             markChanged(Row);
         }
         // A database that fails may have the new name all the same. Then both files stay, and the next start
@@ -493,15 +497,14 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
             if (database)
                 database->forgetRemoval(one.path);
         // They would belong to the next file of this name.
-        deleteAllBookmarksForFileNamed(extras.fileName, false);
+        MemoExtras::deleteAllBookmarksForFileNamed(extras.fileName, false);
         return fail(error, isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : problem);
     }
 
     const QString formerName = fileName();
     forgetCachedTranscription();
     {
-        const ChangeScope nameScope(this, fileNameKey),
-            listScope(this, QStringLiteral("sourceFileDescriptions"));
+        const ChangeScope nameScope(this, fileNameKey), listScope(this, sourceFileDescriptionsKey);
         const std::lock_guard lock(monitor());
         nameNewFile(m_row);
         m_currentURL = {};
@@ -520,7 +523,7 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     setRecordingInfoFromDictionary(news, true, true);
     if (database && !commitRow(&problem)) {
         // Another save may have come between. Both stay, and the next start finds out which one the row has.
-        memosLogger()->error(
+        MemoWork::memosLogger()->error(
             "Could not save the row of \"%@\" (%@)", title(), problem.localizedDescription());
         return true;
     }

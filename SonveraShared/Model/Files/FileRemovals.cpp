@@ -4,7 +4,9 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 namespace {
@@ -73,7 +75,7 @@ bool removeFile(
     coordinator.write(
         Url::fromFilePath(file.path, false), FileCoordinator::WritingForDeleting, remove, &error);
     if (!isDone)
-        Recording::memosLogger()->error(
+        MemoWork::memosLogger()->error(
             "Could not remove the file %@ (%@)", file.path, error.localizedDescription());
     return isDone;
 }
@@ -82,7 +84,6 @@ bool removeFile(
 
 void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
     const std::shared_ptr<RecordingList> &list, const Recording *owner) {
-    const Recording::Pointer nobody = owner ? nullptr : make<Recording>();
     for (const FileRemoval &file : files) {
         const Url url = Url::fromFilePath(file.path, false);
         // A memo that is about to get a file of this name notes it itself. The next start looks again.
@@ -90,8 +91,7 @@ void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::
         if (!owner && !name && !KT_fileExistsAtURL(url))
             continue;
         const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
-        const bool isUsed =
-            list && (list->isFileUsed(url, owner ? *owner : *nobody) || (memo && wasRenamed(*memo)));
+        const bool isUsed = list && (list->isFileUsed(url, owner) || (memo && wasRenamed(*memo)));
         Url trashed;
         const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
         // Else they would belong to the next file of this name. The pictures of a memo that lives on with
@@ -99,8 +99,8 @@ void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::
         if (isRemoved && !KT_fileExistsAtURL(url)) {
             const bool isMemoDeleted = owner ? owner->isDeleted() : !memo;
             if (trashed)
-                Recording::keepExtrasInTrash(url.lastPathComponent(), trashed);
-            Recording::deleteAllBookmarksForFileNamed(url.lastPathComponent(), isMemoDeleted);
+                MemoExtras::keepExtrasInTrash(url.lastPathComponent(), trashed);
+            MemoExtras::deleteAllBookmarksForFileNamed(url.lastPathComponent(), isMemoDeleted);
         }
         if ((isUsed || isRemoved) && database)
             database->forgetRemoval(file.path);

@@ -1,22 +1,49 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileTree.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
-#include <QCryptographicHash>
 #include <QUuid>
-#include <QtEndian>
 
 #include <algorithm>
-#include <cerrno>
 
 namespace {
+
+std::atomic<bool> useCloud = false;
+
+/// The cloud's folder, for the main thread, which may not wait for each answer.
+struct KnownFolder {
+    std::mutex mutex;
+    Url url;
+    bool isKnown = false;
+};
+
+KnownFolder &knownFolder() {
+    static auto &folder = *new KnownFolder;
+    static const Observation identity = NotificationCenter::defaultCenter().addObserver(
+        NSUbiquityIdentityDidChangeNotification, [](const Notification &) {
+            {
+                const std::lock_guard lock(folder.mutex);
+                folder.isKnown = false;
+            }
+            DispatchQueue::global()->async([] { MemoFolders::ubiquitousReferenceURL(); });
+        });
+    return folder;
+}
 
 QByteArray contentsOf(const QString &path) {
     DiskFile file;
@@ -57,19 +84,93 @@ private:
 };
 
 Marker cloudMarker() {
-    return Marker(Recording::ubiquitousReferenceURL(), QStringLiteral("CloudFolder"));
+    return Marker(MemoFolders::ubiquitousReferenceURL(), QStringLiteral("CloudFolder"));
 }
 
 Marker localMarker() {
-    return Marker(Recording::localReferenceURL(), QStringLiteral("MemoFolder"));
-}
-
-bool isFolder(const QByteArray &path) {
-    struct stat status;
-    return isThere(path, &status) && S_ISDIR(status.st_mode);
+    return Marker(MemoFolders::localReferenceURL(), QStringLiteral("MemoFolder"));
 }
 
 } // namespace
+
+namespace MemoFolders {
+
+QString documentsReferencePath() {
+    return Containers::documents();
+}
+
+Url localReferenceURL() {
+    return Url::fromFilePath(documentsReferencePath(), true);
+}
+
+Url ubiquitousReferenceURL() {
+    KnownFolder &known = knownFolder();
+    if (MainLoop::shared().isMainThread()) {
+        const std::lock_guard lock(known.mutex);
+        if (known.isKnown)
+            return known.url;
+    }
+    // Others ask each time: a folder that can't be reached any more isn't an empty one.
+    const auto container = CloudContainer::shared();
+    const Url url = container ? container->documentsURL() : Url();
+    const std::lock_guard lock(known.mutex);
+    known.isKnown = true;
+    if (std::exchange(known.url, url) != url)
+        MemoWork::iCloudLogger()->error("The cloud's folder is now %@", url.toString());
+    return url;
+}
+
+Url placeOfFileNamed(const QString &fileName, bool isUbiquitous) {
+    const Url cloud = isUbiquitous ? ubiquitousReferenceURL() : Url();
+    return (cloud ? cloud : localReferenceURL()).appendingPathComponent(fileName);
+}
+
+QString absoluteFilePathFor(const QString &fileName) {
+    return fileName.isNull() ? QString() : documentsReferencePath() + u'/' + fileName;
+}
+
+bool useiCloud() {
+    return useCloud;
+}
+
+void setUseiCloud(bool useiCloud) {
+    useCloud = useiCloud;
+}
+
+ReservedFileName reserveUniqueFileName(
+    const QString &givenExtension, const QString &baseName, const QString &ownName) {
+    const QString extension = givenExtension.isEmpty() ? QStringLiteral("wav") : givenExtension;
+    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    ReservedFileName reserved;
+    const auto isFree = [&](const QString &name) {
+        // It may be asked about twice.
+        reserved = nullptr;
+        const bool isOwn = !ownName.isEmpty() && isSameFileName(name, ownName);
+        // First reserved, then looked for: whoever had the name before has made the file by then.
+        reserved = isOwn ? nullptr : reserveFileName(name);
+        if (isOwn)
+            return true;
+        if (reserved &&
+            (isFileNameOfMemo(name) || std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && isThere(systemPath(folder.appendingPathComponent(name).path()));
+            })))
+            reserved = nullptr;
+        return bool(reserved);
+    };
+    QString base = KTNSFileManager::sanitizeFileName(baseName);
+    // Hidden files aren't memos.
+    if (base.startsWith(u'.'))
+        base.replace(0, 1, u'_');
+    KT_uniqueFileNameWithName(
+        base.isEmpty() ? Date::now().toDateTime().toString(QStringLiteral("yyyyMMddHHmmss")) : base,
+        extension, isFree);
+    return reserved;
+}
+
+QString uniqueFileNameWithExtension(const QString &extension, const QString &baseName) {
+    const ReservedFileName name = reserveUniqueFileName(extension, baseName);
+    return name ? *name : QString();
+}
 
 bool isCloudFolderInReach() {
     const Marker marker = cloudMarker();
@@ -77,7 +178,7 @@ bool isCloudFolderInReach() {
 }
 
 bool claimCloudFolder() {
-    return Recording::ubiquitousReferenceURL() && (cloudMarker().isKnown() || cloudMarker().claim());
+    return ubiquitousReferenceURL() && (cloudMarker().isKnown() || cloudMarker().claim());
 }
 
 bool isLocalFolderInReach() {
@@ -93,77 +194,4 @@ bool claimLocalFolder() {
     return localMarker().claim();
 }
 
-quint64 numberOfFile(const Url &url) {
-    struct stat status;
-    return url && isThere(systemPath(url.path()), &status) ? status.st_ino : 0;
-}
-
-QByteArray stateOfFile(const Url &url) {
-    struct stat status;
-    if (!url || !isThere(systemPath(url.path()), &status))
-        return {};
-    const auto &[seconds, nanoseconds] = status.st_mtim;
-    return QByteArray::number(quint64(status.st_ino)) + ' ' + QByteArray::number(qint64(status.st_size)) +
-           ' ' + QByteArray::number(qint64(seconds)) + ' ' + QByteArray::number(qint64(nanoseconds));
-}
-
-quint64 fingerprintOfFile(const Url &url) {
-    constexpr quint64 partCount = 16, partSize = 4096;
-    DiskFile file;
-    if (!file.open(url.path(), DiskFile::Mode::Reading))
-        return 0;
-    const quint64 size = file.size();
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    hash.addData(QByteArray::number(size));
-    for (quint64 part = 0; part < partCount; ++part) {
-        const quint64 length = std::min(size, partSize), start = (size - length) / (partCount - 1) * part;
-        const QByteArray bytes = file.readAt(part + 1 < partCount ? start : size - length, length);
-        if (bytes.isNull())
-            return 0;
-        hash.addData(bytes);
-    }
-    return qFromLittleEndian<quint64>(hash.result().constData()) | 1;
-}
-
-MemoFile::MemoFile(const Url &url)
-    : url(url)
-    , uid(RecordingFile::recordingFileWithURL(url)
-              ->loadMetadataAndReturnError()
-              .value(RecordingFileMetadataKeyUID)
-              .toString())
-    , number(numberOfFile(url))
-    , fingerprint(uid.isEmpty() ? fingerprintOfFile(url) : 0) {}
-
-bool isSameFileName(const QString &one, const QString &other) {
-    return one == other ||
-           one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
-}
-
-QString titleForFileName(const QString &name) {
-    return Paths::deletingPathExtension(name).replace(u'_', u':');
-}
-
-bool hasMemoFileGone(const Url &url) {
-    const QByteArray path = systemPath(url.path());
-    if (isThere(path) || errno != ENOENT)
-        return false;
-    if (KT_isUbiquitous(url))
-        return isCloudFolderInReach();
-    const bool isMemo = url.deletingLastPathComponent().path() == Recording::localReferenceURL().path();
-    return isFolder(parentOf(path)) && (!isMemo || isLocalFolderInReach());
-}
-
-bool isMemoFileName(const QString &name) {
-    const qsizetype dot = name.lastIndexOf(u'.');
-    return dot > 0 && !name.startsWith(u'.') && Recording::fileExtensionIsRecognized(name.sliced(dot + 1));
-}
-
-bool isInTrash(const Url &url) {
-    const QString path = url.path();
-    const QStringList folders = path.split(u'/');
-    return Paths::leadsInside(path, KTNSFileManagerTrash::defaultManager()->baseURL().path()) ||
-           // What desktops and other programs call it, in the home folder and on other volumes.
-           std::any_of(folders.begin(), folders.end(),
-               [](const QString &name) { return name == u".Trash" || name.startsWith(u".Trash-"); }) ||
-           path.contains(QStringLiteral("/Trash/files/"));
-}
+} // namespace MemoFolders

@@ -1,9 +1,31 @@
 #pragma once
 
 #include "Platform/Kernel/Url.h"
+#include "SonveraShared/Model/Files/ReservedFileName.h"
 
-// What the folders of memos say. A file that isn't there differs from one that can't be reached: a memo must
-// not go with a volume that isn't mounted.
+/// The folders that hold the memos' files: this device's, and the cloud's, which several devices share. For
+/// any thread; only the main one never waits for an answer of the cloud.
+namespace MemoFolders {
+
+/// The local recordings folder.
+QString documentsReferencePath();
+Url localReferenceURL();
+/// The cloud's; null when there is none, or it's out of reach.
+Url ubiquitousReferenceURL();
+/// Of a file with that name. While the cloud is out of reach, where it would be on this device.
+Url placeOfFileNamed(const QString &fileName, bool isUbiquitous);
+/// Null for null.
+QString absoluteFilePathFor(const QString &fileName);
+/// Whether new memos belong in the cloud.
+bool useiCloud();
+void setUseiCloud(bool useiCloud);
+
+/// A name that no file of either folder has, no other memo is about to use, and nobody else gets while the
+/// answer lives. Null when `ownName`, which the caller's file has, comes before all of those.
+ReservedFileName reserveUniqueFileName(
+    const QString &extension, const QString &baseName, const QString &ownName = {});
+/// The same without the reservation, for a file that is made or given to a memo at once.
+QString uniqueFileNameWithExtension(const QString &extension, const QString &baseName);
 
 /// Whether the folder that memos share with other devices is the one that it was. An empty place where it is
 /// mounted isn't: a hidden file tells them apart.
@@ -17,34 +39,4 @@ bool isLocalFolderClaimed();
 /// Only while no known memo is missing there.
 bool claimLocalFolder();
 
-/// The file system's number of it, which a file keeps under another name; 0 when there is none.
-quint64 numberOfFile(const Url &url);
-/// Another one after each change of the file, or when another file has taken its place. Empty when there is
-/// none.
-QByteArray stateOfFile(const Url &url);
-/// The same for files of the same content, of which only parts are read. 0 when it can't be read.
-quint64 fingerprintOfFile(const Url &url);
-/// By what a file is known that has another name now.
-struct MemoFile {
-    /// Reads it.
-    explicit MemoFile(const Url &url);
-    /// Whether it's the file of the memo with this uid, or, where it names none, the one of this fingerprint.
-    bool isOf(const QString &memoUid, quint64 knownFingerprint) const {
-        return uid.isEmpty() ? fingerprint != 0 && fingerprint == knownFingerprint : uid == memoUid;
-    }
-    Url url;
-    /// The memo's, where the file names it; else empty, and there is a fingerprint.
-    QString uid;
-    quint64 number = 0, fingerprint = 0;
-};
-/// In either Unicode form: programs and file systems change one into the other.
-bool isSameFileName(const QString &one, const QString &other);
-/// What a memo is called whose file says nothing.
-QString titleForFileName(const QString &name);
-
-/// False when the file can't be looked for.
-bool hasMemoFileGone(const Url &url);
-/// Sound of a kind that memos can be. Hidden files are other files' unfinished forms.
-bool isMemoFileName(const QString &name);
-/// Whether somebody has thrown it away.
-bool isInTrash(const Url &url);
+} // namespace MemoFolders

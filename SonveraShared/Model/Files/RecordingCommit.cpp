@@ -5,9 +5,14 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
@@ -38,30 +43,6 @@ bool isWriteProtected(const QString &path) {
     return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
 }
 } // namespace
-
-Recording::Pointer Recording::copy() const {
-    auto copy = make<Recording>(recordingList());
-    const std::lock_guard lock(monitor());
-    copy->m_row = m_row;
-    copy->m_database = m_database;
-    copy->m_isHydrated = m_isHydrated;
-    copy->m_valueChanges = m_valueChanges;
-    copy->m_currentURL = m_currentURL;
-    copy->m_rowChanges = m_rowChanges;
-    copy->m_fileChanges = m_fileChanges;
-    copy->m_bookmarkChanges = m_bookmarkChanges;
-    copy->m_transcriptionChanges = m_transcriptionChanges;
-    copy->m_needsFileNameUpdateUsingTitle = m_needsFileNameUpdateUsingTitle;
-    copy->m_bookmarkElements = m_bookmarkElements;
-    copy->m_areBookmarksHydrated = m_areBookmarksHydrated;
-    copy->m_areBookmarksInFile = m_areBookmarksInFile;
-    copy->m_fileBookmarks = m_fileBookmarks;
-    copy->m_areBookmarksNotedInRow = m_areBookmarksNotedInRow;
-    copy->m_dirtyTranscription = m_dirtyTranscription;
-    copy->m_isTranscriptionKnownEmpty = m_isTranscriptionKnownEmpty;
-    copy->m_transcriptionText = m_transcriptionText;
-    return copy;
-}
 
 bool Recording::isFileDirty() const {
     const std::lock_guard lock(monitor());
@@ -97,8 +78,9 @@ void Recording::commit() {
 }
 
 bool Recording::commitSynchronously(bool synchronously) {
-    if (!synchronously && !fileOperationQueue()->isCurrent()) {
-        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+    if (!synchronously && !MemoWork::fileOperationQueue()->isCurrent()) {
+        MemoWork::fileOperationQueue()->async(
+            [self = sharedFrom(this)] { self->commitSynchronously(false); });
         return true;
     }
     const bool isRowSaved = !database() || commitRow();
@@ -198,7 +180,8 @@ bool Recording::commitRow(
     if (!database || (row.primaryKey == 0 && isDeleted()))
         return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
     if (!row.editList.isEmpty())
-        row.editList = EditList(row.editList.parts(placeOf(row)));
+        row.editList =
+            EditList(row.editList.parts(MemoFolders::placeOfFileNamed(row.fileName, row.ubiquitous == 1)));
     if (unsavedTranscription)
         row.unsavedTranscription = QStringLiteral("").append(
             unsavedTranscription->isNull() ? QString() : unsavedTranscription->VTTString());
@@ -226,12 +209,6 @@ bool Recording::commitRow(
     if (m_transcriptionText == loadedText)
         m_transcriptionText = {};
     return true;
-}
-
-BookmarkList::Pointer Recording::bookmarkListOf(const QVariantList &elements) {
-    auto list = make<BookmarkList>();
-    list->setArray(elements);
-    return list;
 }
 
 bool Recording::forceCommitToFile() {
@@ -321,7 +298,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         &problem);
     // A new memo's file may not be there yet.
     if (problem && !problem.isNoSuchFile())
-        memosLogger()->error(
+        MemoWork::memosLogger()->error(
             "Could not save \"%@\" into its file (%@)", title(), problem.localizedDescription());
     bool isNameBehind = false;
     {
@@ -389,7 +366,7 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     if (refusal.domain() == RecordingFileErrorDomain) {
         const QVariantMap whole = infoDictionary();
         isInformationSaved = withExtrasOf(
-            unsaved.fileName, [&](const QString &name) { return storeInformation(whole, name); });
+            unsaved.fileName, [&](const QString &name) { return MemoExtras::storeInformation(whole, name); });
     }
     if (!isInformationSaved)
         fail(error, refusal);
@@ -402,8 +379,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         Error problem;
         areBookmarksSaved = areBookmarksInFile = file->saveBookmarks(*bookmarks, &problem);
         if (problem.domain() == RecordingFileErrorDomain)
-            areBookmarksSaved = withExtrasOf(
-                unsaved.fileName, [&](const QString &name) { return setBookmarks(bookmarks, name); });
+            areBookmarksSaved = withExtrasOf(unsaved.fileName,
+                [&](const QString &name) { return MemoExtras::setBookmarks(bookmarks, name); });
         if (!areBookmarksSaved)
             fail(error, problem);
     }
@@ -414,8 +391,9 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         Error problem;
         isTranscriptionSaved = file->saveTranscription(unsaved.transcription->mp4Subtitle(), &problem);
         if (problem.domain() == RecordingFileErrorDomain)
-            isTranscriptionSaved = withExtrasOf(unsaved.fileName,
-                [&](const QString &name) { return storeTranscription(*unsaved.transcription, name); });
+            isTranscriptionSaved = withExtrasOf(unsaved.fileName, [&](const QString &name) {
+                return MemoExtras::storeTranscription(*unsaved.transcription, name);
+            });
         if (!isTranscriptionSaved)
             fail(error, problem);
     }
@@ -480,7 +458,7 @@ void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &uns
     // The loaded bookmarks go on reading the pictures that the store had.
     if (areBookmarksInFile && !wereBookmarksInFile)
         withExtrasOf(unsaved.fileName,
-            [](const QString &name) { return deleteAllBookmarksForFileNamed(name, false); });
+            [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
     for (const QString &picture : std::as_const(pictures))
         FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
 }
@@ -496,7 +474,7 @@ QList<FileRemoval> Recording::ownFiles() const {
         files.first().number = fileNumber();
         files.first().fingerprint = fingerprint();
     }
-    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    const QList<Url> folders{MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL()};
     for (const SoundPart &part : sourceFileDescriptions())
         // Others never lie elsewhere, whatever an edit list says that came with a file.
         if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
@@ -557,26 +535,26 @@ void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QS
     const QString former = formerName.isNull() ? fileName() : formerName;
     // One that the user gave may be the file's name, too.
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
-                            withExtrasOf({}, storedInformation).isEmpty();
+                            withExtrasOf({}, MemoExtras::storedInformation).isEmpty();
     setFileName(name, isUbiquitous);
     if (isFromName)
         change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
 }
 
 void Recording::deleteFromDatabase(const std::function<void()> &completion) {
-    memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
+    MemoWork::memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
     setDeleted(true);
-    if (reminderDate() && recordingList())
+    if (reminderDate())
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
     // One without a row may still have a file, which the next scan would take for a new memo.
-    if (!database() && (!recordingList() || fileName().isEmpty())) {
+    if (!database() && fileName().isEmpty()) {
         if (completion)
             completion();
         return;
     }
     if (const auto progress = totalProgress())
         progress->cancel();
-    fileOperationQueue()->async([self = sharedFrom(this), completion] {
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this), completion] {
         if (!self->deleteRowAndFiles()) {
             self->setDeleted(false);
             self->scheduleNotificationOrDueIfNeeded();

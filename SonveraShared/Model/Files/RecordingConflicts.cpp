@@ -6,8 +6,46 @@
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
+
+namespace {
+
+/// What another device has saved at the same time.
+struct Version {
+    RecordingRow values;
+    BookmarkList::Pointer bookmarks;
+};
+
+/// Nothing when it can't be read.
+std::optional<Version> readVersion(const Url &url, const std::shared_ptr<FilePresenter> &presenter) {
+    Version version;
+    bool isRead = false;
+    const auto read = [&](const Url &place) {
+        const auto file = RecordingFile::recordingFileWithURL(place);
+        const QVariantMap metadata = file->loadMetadataAndReturnError();
+        QVariantMap values = metadata;
+        values.insert(file->loadAudioPropertiesAndReturnError());
+        takeValues(values, version.values);
+        if (const auto editList = EditList::fromStored(metadata.value(Recording::sourceFileDescriptionsKey));
+            editList && !editList->isEmpty())
+            version.values.duration = editList->duration();
+        Error error;
+        version.bookmarks = file->loadBookmarksAndReturnError(&error);
+        // Some formats have no room for them.
+        if (!version.bookmarks && (!error || error.domain() == RecordingFileErrorDomain))
+            version.bookmarks = make<BookmarkList>();
+        isRead = values.contains(Recording::durationKey) && version.bookmarks;
+    };
+    FileCoordinator(presenter).read(url, 0, read);
+    return isRead ? std::optional(version) : std::nullopt;
+}
+
+} // namespace
 
 std::shared_ptr<DispatchQueue> Recording::presentedItemQueue() const {
     static const auto queue = DispatchQueue::concurrent(QStringLiteral("Memo conflicts"));
@@ -33,13 +71,13 @@ void Recording::savePresentedItemChanges(const std::function<void(const Error &)
 }
 
 void Recording::presentedItemDidMove(const Url &url) {
-    const Url cloud = ubiquitousReferenceURL();
+    const Url cloud = MemoFolders::ubiquitousReferenceURL();
     // A folder that can't be reached says nothing of its files.
     if (!cloud)
         return;
     // Also when it has gone on from there: the next notice then finds the memo by this name.
     const QString folder = url.deletingLastPathComponent().path();
-    if (folder == cloud.path() || folder == localReferenceURL().path()) {
+    if (folder == cloud.path() || folder == MemoFolders::localReferenceURL().path()) {
         takeNewFileName(url.lastPathComponent(), folder == cloud.path());
         return;
     }
@@ -61,11 +99,11 @@ void Recording::presentedItemDidChange() {
     // Also when an older one has taken its place.
     if (!isDate(date) || known == date.value<Date>())
         return;
-    iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
+    MemoWork::iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
     // Unsaved values stay, and are saved next. Of bookmarks, both sides' are wanted.
-    Pointer unsaved;
+    BookmarkList::Pointer unsaved;
     if (areBookmarksDirty()) {
-        unsaved = copy();
+        unsaved = bookmarks();
         const std::lock_guard lock(monitor());
         m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
     }
@@ -73,7 +111,7 @@ void Recording::presentedItemDidChange() {
     if (!unsaved)
         return;
     if (isRead) {
-        updateInfoUsingRecording(unsaved);
+        mergeBookmarks(*unsaved);
     } else {
         const std::lock_guard lock(monitor());
         m_bookmarkChanges.mark();
@@ -103,9 +141,9 @@ void Recording::checkForConflictsNow() {
         m_fileLock->whenFree([self = sharedFrom(this)] { self->checkForConflicts(); });
         return;
     }
-    iCloudLogger()->info("Resolving conflict for %@", current.toString());
+    MemoWork::iCloudLogger()->info("Resolving conflict for %@", current.toString());
     recalculateFileInfoData();
-    QList<Pointer> sameSound;
+    QList<Version> sameSound;
     QList<std::pair<ReservedFileName, Url>> copies;
     Error error;
     const auto removeCopies = [&] {
@@ -113,18 +151,17 @@ void Recording::checkForConflictsNow() {
             FileManager::defaultManager().removeItem(url.path());
     };
     for (const Url &version : versions) {
-        const auto memo = make<Recording>();
-        memo->setCurrentURL(version);
         // Two edits may be equally long and still not the same.
-        if (memo->hydrateFromCurrentURLAndReturnError() && memo->duration() == duration() &&
+        if (const auto theirs = readVersion(version, filePresenter());
+            theirs && theirs->values.duration == duration() &&
             AudioFileConverter::audioContentsEqualAtURL(version, current)) {
-            sameSound.append(memo);
+            sameSound.append(*theirs);
             continue;
         }
-        const ReservedFileName name =
-            reserveUniqueFileName(version.pathExtension(), Paths::deletingPathExtension(fileName()));
-        const Url copy = localReferenceURL().appendingPathComponent(*name);
-        iCloudLogger()->debug(
+        const ReservedFileName name = MemoFolders::reserveUniqueFileName(
+            version.pathExtension(), Paths::deletingPathExtension(fileName()));
+        const Url copy = MemoFolders::localReferenceURL().appendingPathComponent(*name);
+        MemoWork::iCloudLogger()->debug(
             "Resolving conflict for %@ by copying version to %@", current.toString(), copy.toString());
         bool isCopied = false;
         const auto copyFile = [&](const Url &from, const Url &to) {
@@ -137,14 +174,14 @@ void Recording::checkForConflictsNow() {
             continue;
         }
         // All versions stay, and the next look at them tries again.
-        iCloudLogger()->error(
+        MemoWork::iCloudLogger()->error(
             "Could not copy a version of %@ (%@)", current.toString(), error.localizedDescription());
         removeCopies();
         return;
     }
     QStringList unmerged;
-    for (const auto &memo : sameSound)
-        unmerged += updateInfoUsingRecording(memo);
+    for (const Version &version : std::as_const(sameSound))
+        unmerged += updateInfo(version.values, *version.bookmarks);
     unmerged.removeDuplicates();
     // Until then, only the versions have their bookmarks.
     if (!sameSound.isEmpty() && !commitSynchronously(true)) {
@@ -162,7 +199,7 @@ void Recording::checkForConflictsNow() {
             {}}
             .present();
     cloud->setConflictsResolved(current);
-    iCloudLogger()->debug("Finished resolving conflict for %@", current.toString());
+    MemoWork::iCloudLogger()->debug("Finished resolving conflict for %@", current.toString());
     FileCoordinator(filePresenter()).write(current, 0, [&](const Url &url) {
         cloud->removeOtherVersions(url, &error);
     });

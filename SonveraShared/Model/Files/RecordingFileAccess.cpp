@@ -3,22 +3,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
-
-const std::shared_ptr<DispatchQueue> &Recording::fileOperationQueue() {
-    static const auto queue = DispatchQueue::concurrent(QStringLiteral("Memo files"));
-    return queue;
-}
-
-const std::shared_ptr<KTNSLogger> &Recording::iCloudLogger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("iCloud"));
-    return logger;
-}
-
-const std::shared_ptr<KTNSLogger> &Recording::memosLogger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("Memos"));
-    return logger;
-}
 
 std::shared_ptr<FilePresenter> Recording::filePresenter() const {
     return recordingList();
@@ -42,7 +28,7 @@ KTNSProgress::Pointer start(
         progress->progressFinished();
     };
     if (!synchronously) {
-        Recording::fileOperationQueue()->async(run);
+        MemoWork::fileOperationQueue()->async(run);
         return progress;
     }
     if (MainLoop::shared().isMainThread())
@@ -60,13 +46,13 @@ KTNSProgress::Pointer Recording::queueWriteBlock(
         if (!hold)
             return false;
         const Url url = forURL ? forURL : self->currentURL();
-        iCloudLogger()->debug("Coordinate writing for %@", url.toString());
+        MemoWork::iCloudLogger()->debug("Coordinate writing for %@", url.toString());
         FileCoordinator coordinator(self->filePresenter());
         bool isDone = false;
         const auto work = [&](const Url &place) { isDone = block(place, coordinator); };
         if (coordinator.write(url, options, work, error))
             return isDone;
-        iCloudLogger()->error(
+        MemoWork::iCloudLogger()->error(
             "Coordinate writing for %@ failed: %@", url.toString(), error->localizedDescription());
         // What is to go, goes, whoever refuses.
         if (options & FileCoordinator::WritingForDeleting)
@@ -80,12 +66,12 @@ KTNSProgress::Pointer Recording::queueReadBlock(
     const Accessor &block, const Url &forURL, bool synchronously) {
     const auto read = [self = sharedFrom(this), block, forURL](Error *error) {
         const Url url = forURL ? forURL : self->currentURL();
-        iCloudLogger()->debug("Coordinate reading for %@", url.toString());
+        MemoWork::iCloudLogger()->debug("Coordinate reading for %@", url.toString());
         FileCoordinator coordinator(self->filePresenter());
         bool isDone = false;
         if (!coordinator.read(
                 url, 0, [&](const Url &place) { isDone = block(place, coordinator); }, error))
-            iCloudLogger()->error(
+            MemoWork::iCloudLogger()->error(
                 "Coordinate reading for %@ failed: %@", url.toString(), error->localizedDescription());
         return isDone;
     };
@@ -131,16 +117,16 @@ MemoFileAccess Recording::coordinateWritingURLError(Error *error) {
     Error problem;
     access.m_access = coordinate(true, &problem);
     if (problem)
-        iCloudLogger()->errorWithError(problem);
+        MemoWork::iCloudLogger()->errorWithError(problem);
     if (!access.m_access && (fileName().isEmpty() || isCurrentURLUbiquitous())) {
-        memosLogger()->error("Error coordinating %@, received nil url", fileName());
+        MemoWork::memosLogger()->error("Error coordinating %@, received nil url", fileName());
         if (!problem && isCurrentURLUbiquitous())
             problem = Error::cocoa(CocoaError::UbiquityServerNotAvailable);
         fail(error, problem);
         return access;
     }
     if (!access.m_access) {
-        memosLogger()->error(
+        MemoWork::memosLogger()->error(
             "Error coordinating %@, received nil url. Using uncoordinated access.", fileName());
         access.m_uncoordinated = currentURL();
     }

@@ -7,16 +7,14 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <QFile>
 
 #include <cmath>
-
-namespace {
-const QString editListKey = QStringLiteral("sourceFileDescriptions");
-} // namespace
 
 bool Recording::isHydrated() const {
     const std::lock_guard lock(monitor());
@@ -29,7 +27,7 @@ void Recording::hydrate() const {
     if (!MainLoop::shared().isMainThread())
         loading().load(false);
     else if (!loading().m_isLoadingQueued.exchange(true))
-        fileOperationQueue()->async([self = sharedFrom(this)] {
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
             self->hydrate();
             self->loading().m_isLoadingQueued = false;
         });
@@ -72,7 +70,7 @@ EditList Recording::withOwnName(const EditList &editList) const {
         if (!part.file)
             return editList;
         if (KT_fileExistsAtURL(part.file) ||
-            KT_fileExistsAtURL(localReferenceURL().appendingPathComponent(name)))
+            KT_fileExistsAtURL(MemoFolders::localReferenceURL().appendingPathComponent(name)))
             continue;
         // Which one it is can't be told.
         if (!formerName.isEmpty() && name != formerName)
@@ -105,7 +103,7 @@ QVariantMap Recording::readNews(Error *error) {
     }
     // A memo's file says all of it: what it lacks was taken away on another device.
     if (dictionary.contains(RecordingFileMetadataKeyUID))
-        for (const QString &key : {tagsKey, reminderDateKey, editListKey})
+        for (const QString &key : {tagsKey, reminderDateKey, sourceFileDescriptionsKey})
             if (!dictionary.contains(key))
                 dictionary.insert(key, nullValue());
     News news = checkedNews(dictionary);
@@ -128,11 +126,10 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
     takeNews();
     didChangeValueForKeys(keys);
     rowDidChange(former, keys);
-    // The file counts all segments that it names, also those that aren't the memo's. A memo that only stands
-    // for another version of a file is as long as that one says.
-    if (recordingList() &&
-        value(&RecordingRow::editList) !=
-            EditList::fromStored(dictionary.value(editListKey)).value_or(EditList()).forFileNamed(fileName()))
+    // The file counts all segments that it names, also those that aren't the memo's.
+    if (value(&RecordingRow::editList) != EditList::fromStored(dictionary.value(sourceFileDescriptionsKey))
+                                              .value_or(EditList())
+                                              .forFileNamed(fileName()))
         recalculateFileInfoData();
     // Files of old versions don't say that a reminder that lies ahead is active.
     const QVariant reminder = dictionary.value(reminderDateKey);
@@ -142,7 +139,8 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
             const std::lock_guard lock(monitor());
             markChanged(Row | File, reminderActiveKey);
         }
-        fileOperationQueue()->async([self = sharedFrom(this)] { self->commitSynchronously(false); });
+        MemoWork::fileOperationQueue()->async(
+            [self = sharedFrom(this)] { self->commitSynchronously(false); });
     }
 }
 
@@ -172,7 +170,7 @@ void Recording::noteUnreadableFile(const Url &url) {
     if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url) ||
         !QFile(url.path()).open(QFile::ReadOnly))
         return;
-    memosLogger()->warn("Could not hydrate from file %@", url.toString());
+    MemoWork::memosLogger()->warn("Could not hydrate from file %@", url.toString());
     const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
     // Somebody may still be writing it, and its date then hardly changes any more.
     constexpr double secondsUntilComplete = 5;
@@ -196,7 +194,7 @@ void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
         answer(false, {});
         return;
     }
-    iCloudLogger()->debug("Updating cache for ubiquitous item %@", currentURL().toString());
+    MemoWork::iCloudLogger()->debug("Updating cache for ubiquitous item %@", currentURL().toString());
     const auto load = [self = sharedFrom(this), answer](const Error &downloadError) {
         Error error = downloadError;
         const bool isRead = !error && self->hydrateFromCurrentURLAndReturnError(&error);
@@ -209,7 +207,7 @@ void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
         return;
     }
     const auto list = recordingList();
-    const auto queue = list ? list->presentedItemQueue() : fileOperationQueue();
+    const auto queue = list ? list->presentedItemQueue() : MemoWork::fileOperationQueue();
     download->addProgressListeningBlock([queue, load](const KTNSProgress::Pointer &progress) {
         queue->async([load, error = progress->error()] { load(error); });
     });
@@ -223,7 +221,7 @@ std::optional<Date> Recording::fileModificationDateWhenHydrated() const {
 void Recording::dehydrate() {
     if (totalProgress() || m_askedWriteCoordinations > 0)
         return;
-    fileOperationQueue()->async([self = sharedFrom(this)] {
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->commitSynchronously(false);
         MainLoop::shared().post([self] { self->releaseBookmarks(); });
     });

@@ -10,31 +10,10 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
-
-std::atomic<bool> useCloud = false;
-
-/// The cloud's folder, for the main thread, which may not wait for each answer.
-struct KnownFolder {
-    std::mutex mutex;
-    Url url;
-    bool isKnown = false;
-};
-
-KnownFolder &knownFolder() {
-    static auto &folder = *new KnownFolder;
-    static const Observation identity = NotificationCenter::defaultCenter().addObserver(
-        NSUbiquityIdentityDidChangeNotification, [](const Notification &) {
-            {
-                const std::lock_guard lock(folder.mutex);
-                folder.isKnown = false;
-            }
-            DispatchQueue::global()->async([] { Recording::ubiquitousReferenceURL(); });
-        });
-    return folder;
-}
 
 QString comparablePath(const Url &url) {
     return url.path().normalized(QString::NormalizationForm_C);
@@ -42,49 +21,15 @@ QString comparablePath(const Url &url) {
 
 } // namespace
 
-QString Recording::documentsReferencePath() {
-    return Containers::documents();
-}
-
-Url Recording::localReferenceURL() {
-    return Url::fromFilePath(documentsReferencePath(), true);
-}
-
-Url Recording::ubiquitousReferenceURL() {
-    KnownFolder &known = knownFolder();
-    if (MainLoop::shared().isMainThread()) {
-        const std::lock_guard lock(known.mutex);
-        if (known.isKnown)
-            return known.url;
-    }
-    // Others ask each time: a folder that can't be reached any more isn't an empty one.
-    const auto container = CloudContainer::shared();
-    const Url url = container ? container->documentsURL() : Url();
-    const std::lock_guard lock(known.mutex);
-    known.isKnown = true;
-    if (std::exchange(known.url, url) != url)
-        iCloudLogger()->error("The cloud's folder is now %@", url.toString());
-    return url;
-}
-
-QString Recording::absoluteFilePathFor(const QString &fileName) {
-    return fileName.isNull() ? QString() : documentsReferencePath() + u'/' + fileName;
-}
-
 Url Recording::localURL() const {
     const QString name = fileName();
-    return name.isEmpty() ? Url() : localReferenceURL().appendingPathComponent(name);
+    return name.isEmpty() ? Url() : MemoFolders::localReferenceURL().appendingPathComponent(name);
 }
 
 Url Recording::ubiquitousURL() const {
     const QString name = fileName();
-    const Url folder = name.isEmpty() ? Url() : ubiquitousReferenceURL();
+    const Url folder = name.isEmpty() ? Url() : MemoFolders::ubiquitousReferenceURL();
     return folder ? folder.appendingPathComponent(name) : Url();
-}
-
-Url Recording::placeOf(const RecordingRow &row) {
-    const Url cloud = row.ubiquitous == 1 ? ubiquitousReferenceURL() : Url();
-    return (cloud ? cloud : localReferenceURL()).appendingPathComponent(row.fileName);
 }
 
 Url Recording::currentURL() const {
@@ -149,7 +94,7 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     // Another device should see what this one shows.
     saveFile(hold);
     const auto container = CloudContainer::shared();
-    if (!container || !isCloudFolderInReach())
+    if (!container || !MemoFolders::isCloudFolderInReach())
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     {
         // Until it's there: whoever asks, or starts after a crash, looks where the file is.
@@ -162,7 +107,7 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     const auto move = [&] {
         const Url from = isUbiquitous ? localURL() : ubiquitousURL();
         const Url to = isUbiquitous ? ubiquitousURL() : localURL();
-        iCloudLogger()->info("Moving %@ to %@", from.toString(), to.toString());
+        MemoWork::iCloudLogger()->info("Moving %@ to %@", from.toString(), to.toString());
         problem = {};
         return container->setUbiquitous(isUbiquitous, from, to, &problem);
     };
@@ -170,8 +115,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     if (!hasMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
         setCurrentURLUbiquitous(!isUbiquitous);
         const QString name = fileName();
-        const auto other =
-            reserveUniqueFileName(Paths::pathExtension(name), Paths::deletingPathExtension(name));
+        const auto other = MemoFolders::reserveUniqueFileName(
+            Paths::pathExtension(name), Paths::deletingPathExtension(name));
         hasMoved = renameFile(hold, *other, &problem) && move();
     }
     // A memo whose file has gone keeps nobody from moving the others.
@@ -182,51 +127,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     commitRow();
     if (hasMoved || isGone)
         return true;
-    iCloudLogger()->error("Could not move \"%@\" (%@)", title(), problem.localizedDescription());
+    MemoWork::iCloudLogger()->error("Could not move \"%@\" (%@)", title(), problem.localizedDescription());
     return fail(error, problem);
-}
-
-bool Recording::useiCloud() {
-    return useCloud;
-}
-
-void Recording::setUseiCloud(bool useiCloud) {
-    useCloud = useiCloud;
-}
-
-ReservedFileName Recording::reserveUniqueFileName(
-    const QString &givenExtension, const QString &baseName, const QString &ownName) {
-    const QString extension = givenExtension.isEmpty() ? QStringLiteral("wav") : givenExtension;
-    const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
-    ReservedFileName reserved;
-    const auto isFree = [&](const QString &name) {
-        // It may be asked about twice.
-        reserved = nullptr;
-        const bool isOwn = !ownName.isEmpty() && isSameFileName(name, ownName);
-        // First reserved, then looked for: whoever had the name before has made the file by then.
-        reserved = isOwn ? nullptr : reserveFileName(name);
-        if (isOwn)
-            return true;
-        if (reserved &&
-            (isFileNameOfMemo(name) || std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
-                return folder && isThere(systemPath(folder.appendingPathComponent(name).path()));
-            })))
-            reserved = nullptr;
-        return bool(reserved);
-    };
-    QString base = KTNSFileManager::sanitizeFileName(baseName);
-    // Hidden files aren't memos.
-    if (base.startsWith(u'.'))
-        base.replace(0, 1, u'_');
-    KT_uniqueFileNameWithName(
-        base.isEmpty() ? Date::now().toDateTime().toString(QStringLiteral("yyyyMMddHHmmss")) : base,
-        extension, isFree);
-    return reserved;
-}
-
-QString Recording::uniqueFileNameWithExtension(const QString &extension, const QString &baseName) {
-    const ReservedFileName name = reserveUniqueFileName(extension, baseName);
-    return name ? *name : QString();
 }
 
 QStringList Recording::usedFileNames() const {
@@ -262,9 +164,10 @@ QList<Url> Recording::usedURLs() const {
 bool Recording::containsFileName(const QString &fileName) const {
     if (fileName.isEmpty())
         return false;
-    if (fileName == this->fileName() || containsURL(localReferenceURL().appendingPathComponent(fileName)))
+    if (fileName == this->fileName() ||
+        containsURL(MemoFolders::localReferenceURL().appendingPathComponent(fileName)))
         return true;
-    const Url folder = ubiquitousReferenceURL();
+    const Url folder = MemoFolders::ubiquitousReferenceURL();
     return folder && containsURL(folder.appendingPathComponent(fileName));
 }
 

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
@@ -35,8 +36,8 @@ QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const EditList 
     }
     const QVariant duration = information.value(durationKey);
     if (!duration.isValid() && error)
-        memosLogger()->error("Could not recognize audio container for file %@ (%@)", currentURL().toString(),
-            error.localizedDescription());
+        MemoWork::memosLogger()->error("Could not recognize audio container for file %@ (%@)",
+            currentURL().toString(), error.localizedDescription());
     const QVariant size = information.value(fileSizeKey);
     if (size.isValid() && !fileName().isEmpty() && m_askedWriteCoordinations == 0)
         m_needsFileRepair = seemsDamaged(url.pathExtension().toLower(),
@@ -46,7 +47,7 @@ QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const EditList 
 
 void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
     if (!synchronously) {
-        fileOperationQueue()->async([self = sharedFrom(this)] { self->recalculateFileInfoData(); });
+        MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] { self->recalculateFileInfoData(); });
         return;
     }
     if (!containsAudio())
@@ -74,7 +75,7 @@ void Recording::queueFileInfoDataRecalculation() {
 }
 
 void Recording::queueFileInfoDataRecalculationAndRepairIfNeeded() {
-    fileOperationQueue()->async([self = sharedFrom(this)] {
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->recalculateFileInfoData();
         self->repairFileIfNeeded();
     });
@@ -89,7 +90,7 @@ void Recording::repairFileAtURL(const Url &url) {
     if (!url || m_hasAttemptedRepair.exchange(true))
         return;
     static const auto queue = DispatchQueue::serial(QStringLiteral("Repair"));
-    memosLogger()->info("Attempting to repair file %@", url.toString());
+    MemoWork::memosLogger()->info("Attempting to repair file %@", url.toString());
     const auto progress = KTNSProgress::progress();
     progress->setName(::format(localizedText(QStringLiteral("RepairingFile")), url.lastPathComponent()));
     setProgress(Repair, progress);
@@ -105,12 +106,12 @@ void Recording::repairFileAtURL(const Url &url) {
             const auto file = RecordingFile::recordingFileWithURL(place);
             file->setExpectedSampleRate(self->value(&RecordingRow::sampleRate));
             if (!file->repairFileAndReturnError(&error))
-                memosLogger()->info("Failed repairing file %@", place.toString());
+                MemoWork::memosLogger()->info("Failed repairing file %@", place.toString());
             else if (file->loadAudioPropertiesAndReturnError(&error).value(durationKey).toDouble() != 0)
                 isRepaired = true;
             platformProgress->resignCurrent();
             if (isRepaired)
-                memosLogger()->info("Successfully repaired file %@", place.toString());
+                MemoWork::memosLogger()->info("Successfully repaired file %@", place.toString());
         };
         if (hold)
             FileCoordinator(self->filePresenter()).write(isOwn ? self->currentURL() : url, 0, repair, &error);
@@ -118,7 +119,7 @@ void Recording::repairFileAtURL(const Url &url) {
             self->m_needsFileRepair = false;
             KTAKAnalyticsHelper::logEvent(
                 u"Data/File repaired"_qs, u"Type"_qs, url.pathExtension().toLower());
-            fileOperationQueue()->async([self] { self->reloadAfterRepair(); });
+            MemoWork::fileOperationQueue()->async([self] { self->reloadAfterRepair(); });
         }
         progress->setProgressFinishedWithError(isRepaired ? Error() : error);
     });
@@ -131,7 +132,7 @@ void Recording::reloadAfterRepair() {
 void Recording::requestFileFormatUpdateIfNeeded() {
     if (m_hasRequestedFileFormatUpdate.exchange(true))
         return;
-    fileOperationQueue()->async([self = sharedFrom(this)] {
+    MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         bool isNeeded = false;
         const FileCoordinator::Accessor look = [&](const Url &url) {
             isNeeded = RecordingFile::recordingFileWithURL(url)->needsUpdateFormat();

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/Date.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
@@ -34,7 +35,7 @@ TrashedFiles::TrashedFiles() {
 QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {
     const File own = m_files.value(trashed);
     QHash<QString, Url> parts;
-    for (const SoundPart &part : editList.isEmpty() ? Recording::editListOfTrashed(trashed) : editList) {
+    for (const SoundPart &part : editList.isEmpty() ? MemoExtras::editListOfTrashed(trashed) : editList) {
         const QString path = part.file.path();
         // Other memos may have had files of that name; the memo's own went together.
         const auto distance = [&](const File &file) { return std::abs(file.date - own.date); };

@@ -6,6 +6,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
@@ -74,7 +76,7 @@ protected:
         wait(TakeNotes::areAllClosed);
         for (int i = 0; i < 4; ++i) {
             TakeNotes::finishEarlier(make<Recording>());
-            Recording::fileOperationQueue()->drain();
+            MemoWork::fileOperationQueue()->drain();
             MainLoop::shared().advance(0.2);
         }
     }
@@ -83,7 +85,7 @@ protected:
         memo->setTitle(title);
         memo->setSampleRate(44100);
         memo->setNumberOfChannels(1);
-        memo->setFileName(Recording::uniqueFileNameWithExtension(format, title), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(format, title), false);
         return memo;
     }
     void load(const Recording::Pointer &memo, RecordingAudioManager::Mode mode) {

@@ -6,6 +6,8 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -220,7 +222,7 @@ TEST_F(RecordingAudioManagerTest, GoesOnAfterAnInterruptionUnlessTheUserSaysOthe
 TEST_F(RecordingAudioManagerTest, LetsGoOfAFileThatNobodyWantsAnyMoreWithoutTheMainLoop) {
     const auto finishLoading = [] {
         DispatchQueue::global()->drain();
-        Recording::fileOperationQueue()->drain();
+        MemoWork::fileOperationQueue()->drain();
         // What had to wait for the file is saved there.
         DispatchQueue::global()->drain();
     };
@@ -271,7 +273,7 @@ TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {
         record(300, 3);
         coordinator->stop();
         finishWork();
-        const QStringList files = QDir(Recording::localReferenceURL().path()).entryList(QDir::Files);
+        const QStringList files = QDir(MemoFolders::localReferenceURL().path()).entryList(QDir::Files);
         for (const double position : {1.0, 3.0}) {
             coordinator->setPosition(position);
             devices->refuse(SimulatedAudioDevices::Operation::Open, Error::posix(EIO));
@@ -280,7 +282,7 @@ TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {
             EXPECT_EQ(errors.size(), 1);
             errors.clear();
             finishWork();
-            EXPECT_EQ(QDir(Recording::localReferenceURL().path()).entryList(QDir::Files), files);
+            EXPECT_EQ(QDir(MemoFolders::localReferenceURL().path()).entryList(QDir::Files), files);
             EXPECT_LE(memo->sourceFileDescriptions().size(), 1);
             expectSound(*memo, {{300, 3}});
         }
@@ -486,7 +488,7 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
     // It stays: a file may still be on its way to it at the end.
     DiskSlowAtNotes &disk = *new DiskSlowAtNotes;
     FileWrites::replace(&disk);
-    const QDir folder(Recording::localReferenceURL().path());
+    const QDir folder(MemoFolders::localReferenceURL().path());
     const auto filesOfMemo = [&] { return folder.entryList({u"Memo*"_qs}, QDir::Files).size(); };
     const qsizetype before = filesOfMemo();
     coordinator->setPosition(1);
@@ -517,7 +519,7 @@ TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
     struct FullDisk final : DiskSlowAtNotes {
         bool hasRoom(int file) const {
             const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
-            if (!isFull || !path.startsWith(Recording::localReferenceURL().path()))
+            if (!isFull || !path.startsWith(MemoFolders::localReferenceURL().path()))
                 return true;
             errno = ENOSPC;
             return false;

@@ -7,6 +7,7 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -53,7 +54,7 @@ protected:
         return nullptr;
     }
     static QStringList files() {
-        return QDir(Recording::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+        return QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
     }
 
     const std::shared_ptr<ViewController> root = make<ViewController>();

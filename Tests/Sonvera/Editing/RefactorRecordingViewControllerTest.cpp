@@ -6,6 +6,8 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -43,7 +45,7 @@ protected:
             sound.resize(start + stretch.frames());
             std::copy_n(stretch.samples(), stretch.frames(), sound.samples(start));
         }
-        saveSound(Recording::absoluteFilePathFor(memo->fileName()), sound);
+        saveSound(MemoFolders::absoluteFilePathFor(memo->fileName()), sound);
         memo->recalculateFileInfoData();
         QList<Bookmark::Pointer> bookmarks{Bookmark::bookmarkWithPosition(0, u"0"_qs)};
         QList<SVTranscriptionSegment> words;
@@ -198,14 +200,14 @@ TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
     };
     for (const bool replaces : {true, false}) {
         SCOPED_TRACE(replaces);
-        Recording::fileOperationQueue()->suspend();
+        MemoWork::fileOperationQueue()->suspend();
         convert(replaces);
         for (const auto &one : list->arrayCopy())
             if (const auto progress = one->convertionProgress()) {
                 EXPECT_TRUE(progress->isCancelable());
                 progress->cancel();
             }
-        Recording::fileOperationQueue()->resume();
+        MemoWork::fileOperationQueue()->resume();
         finishWork();
         expectUnchanged();
         EXPECT_TRUE(alerts.isEmpty());

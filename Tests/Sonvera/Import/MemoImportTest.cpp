@@ -5,6 +5,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
@@ -182,7 +183,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
     // Formats with room for everything, for some of it, and for nothing.
     for (const char *extension : {"m4a", "wav", "mp3", "aac", "aiff", "caf", "mp4"}) {
         SCOPED_TRACE(extension);
-        const QString path = Recording::absoluteFilePathFor(u"Walk."_qs + QLatin1String(extension));
+        const QString path = MemoFolders::absoluteFilePathFor(u"Walk."_qs + QLatin1String(extension));
         makeSoundFile(path, 1);
         const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
         ASSERT_TRUE(memo);
@@ -232,7 +233,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
 
 TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     const auto put = [](const QString &name, double seconds) {
-        const QString path = Recording::absoluteFilePathFor(name);
+        const QString path = MemoFolders::absoluteFilePathFor(name);
         saveSound(path, tone({44100, 1}, seconds, 440));
         return Url::fromFilePath(path, false);
     };

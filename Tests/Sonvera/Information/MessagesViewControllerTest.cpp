@@ -4,6 +4,8 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -20,13 +22,13 @@ protected:
         CloudContainer::setShared(nullptr);
         UserDefaults::setUseiCloud(false);
         UserDefaults::setAskedForActivatingiCloud(false);
-        Recording::setUseiCloud(false);
+        MemoFolders::setUseiCloud(false);
         InterfaceTest::TearDown();
     }
     static void work() {
         for (int i = 0; i < 3; ++i) {
             DispatchQueue::global()->drain();
-            Recording::fileOperationQueue()->drain();
+            MemoWork::fileOperationQueue()->drain();
             RecordingList::listOperationQueue()->drain();
             settle();
         }

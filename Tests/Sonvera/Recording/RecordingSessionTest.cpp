@@ -1,5 +1,6 @@
 // Labels: threads
 #include "Sonvera/Recording/RecordingSession.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include <QDir>
@@ -14,7 +15,9 @@ protected:
         wait([&] { return !memo || !memo->convertionProgress(); });
         finishWork();
     }
-    static QStringList files() { return QDir(Recording::localReferenceURL().path()).entryList(QDir::Files); }
+    static QStringList files() {
+        return QDir(MemoFolders::localReferenceURL().path()).entryList(QDir::Files);
+    }
 
     const RecordingSession::Pointer session = make<RecordingSession>(coordinator);
 };

@@ -13,6 +13,8 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Settings/TrashViewController.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/RegisterClasses.h"
@@ -51,14 +53,14 @@ protected:
         list->closeDatabase();
         RecordingList::setSharedRecordingList(nullptr);
         ModelAlert::presenter() = {};
-        QDir(Recording::documentsReferencePath()).removeRecursively();
+        QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError();
     }
 
     static void finishWork() {
         for (int i = 0; i < 4; ++i) {
             RecordingList::listOperationQueue()->drain();
-            Recording::fileOperationQueue()->drain();
+            MemoWork::fileOperationQueue()->drain();
             DispatchQueue::global()->drain();
             settle(0.2);
         }
@@ -165,7 +167,7 @@ TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
 }
 
 TEST_F(SettingsHelperTest, FindsFilesThatNoMemoHas) {
-    saveSound(Recording::absoluteFilePathFor(u"Lost.m4a"_qs), tone({44100, 1}, 0.3, 440));
+    saveSound(MemoFolders::absoluteFilePathFor(u"Lost.m4a"_qs), tone({44100, 1}, 0.3, 440));
     helper->callMethod(u"findLostMemos"_qs);
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
     EXPECT_THAT(alerts, ElementsAre(u"1 memo found"_qs));

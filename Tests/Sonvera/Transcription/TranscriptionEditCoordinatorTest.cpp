@@ -6,6 +6,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/Sounds.h"
@@ -122,7 +124,7 @@ protected:
         window->setRootViewController(root);
         memo = list->addRecording();
         memo->setTitle("Talk");
-        memo->setFileName(Recording::uniqueFileNameWithExtension("wav", "Talk"), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension("wav", "Talk"), false);
         saveSound(memo->currentURL().path(), tone({16000, 1}, 3, 440));
         memo->recalculateFileInfoData();
     }
@@ -134,7 +136,7 @@ protected:
 
     static void finishWork() {
         for (int round = 0; round < 3; ++round) {
-            Recording::fileOperationQueue()->drain();
+            MemoWork::fileOperationQueue()->drain();
             settle();
         }
     }

@@ -1,6 +1,7 @@
 // Labels: whisper
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Transcription/WhisperRecognizer.h"
 #include "Tests/Support/QtPrinters.h"
@@ -53,7 +54,7 @@ protected:
         return transcription.formattedString().split(' ', Qt::SkipEmptyParts);
     }
     static SVTranscription wordsOf(const QList<MemoRange> &ranges) {
-        return Recording::transcriptionForRecordingDescriptions(ranges, 0, nullptr);
+        return transcriptionForRecordingDescriptions(ranges, 0, nullptr);
     }
 
     static inline SVTranscription heard;

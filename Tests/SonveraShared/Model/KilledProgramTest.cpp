@@ -2,6 +2,8 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -59,7 +61,7 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
             const auto added = list->addRecording();
             const QString name = u"%1 %2.m4a"_qs.arg(::getpid()).arg(number);
             ASSERT_TRUE(
-                QFile::copy(home + u"/sound.m4a"_qs, Recording::localReferenceURL().path() + u'/' + name));
+                QFile::copy(home + u"/sound.m4a"_qs, MemoFolders::localReferenceURL().path() + u'/' + name));
             added->setTitle(u"New"_qs);
             added->setFileName(name, false);
             if (added->commitSynchronously(true))
@@ -90,8 +92,7 @@ TEST(KilledProgram, DISABLED_CopiesFiles) {
     const Url sound = Url::fromFilePath(home + u"/sound.m4a"_qs, false);
     const auto memo = make<Recording>();
     memo->setCurrentURL(sound);
-    ASSERT_TRUE(
-        Recording::effectiveRecordingDescriptionsForDescriptions({{memo}}, Recording::FileOperation::Copy));
+    ASSERT_TRUE(effectiveRecordingDescriptionsForDescriptions({{memo}}, FileOperation::Copy));
     ASSERT_FALSE(FileManager::defaultManager().createTemporaryFile(sound.path()).isNull());
     std::fputs("copied\n", stderr);
     ::pause();
@@ -188,7 +189,7 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         }
         for (auto memo = expected.cbegin(); memo != expected.cend(); ++memo)
             EXPECT_TRUE(!memo->mustBeThere || list->recordingForUid(memo.key())) << qPrintable(memo.key());
-        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files).size(), files);
+        EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files).size(), files);
         list->closeDatabase();
     }
 }

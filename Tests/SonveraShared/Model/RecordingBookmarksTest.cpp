@@ -2,6 +2,9 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -28,7 +31,7 @@ class RecordingBookmarksTest : public testing::Test {
 protected:
     void TearDown() override { settle(); }
     Recording::Pointer memo(const QString &name) const {
-        const QString file = Recording::absoluteFilePathFor(name);
+        const QString file = MemoFolders::absoluteFilePathFor(name);
         saveSound(file, tone({44100, 1}, 1, 440));
         EXPECT_TRUE(RecordingFile::recordingFileWithURL(Url::fromFilePath(file, false))
                         ->saveBookmarks(*BookmarkList::listWithBookmarks({bookmark(0.5, u"b"_qs, u"B"_qs)})));
@@ -55,7 +58,7 @@ TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
     const auto shown = memo->bookmarks();
     EXPECT_TRUE(shown->isEmpty());
     shown->addObject(variantOf(bookmark(0.25, u"a"_qs)));
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
     // Loaded, but not shown yet.
     shown->addObject(variantOf(bookmark(0.75, u"c"_qs)));
     settle();
@@ -83,7 +86,7 @@ TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
     settle();
     EXPECT_EQ(notices, 0);
     EXPECT_FALSE(memo->bookmarks()->isEmpty());
-    Recording::fileOperationQueue()->async(
+    MemoWork::fileOperationQueue()->async(
         [&] { memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0, u"x"_qs)})); });
     settle();
     EXPECT_EQ(joined(shown), u"x"_qs);
@@ -92,7 +95,7 @@ TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
 }
 
 TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
-    saveSound(Recording::absoluteFilePathFor(u"a.mp3"_qs), tone({44100, 1}, 1, 440));
+    saveSound(MemoFolders::absoluteFilePathFor(u"a.mp3"_qs), tone({44100, 1}, 1, 440));
     const auto memo = list->addRecordingFromLocalFileName(u"a.mp3"_qs);
     settle();
     const QImage picture(4, 3, QImage::Format_RGB32);
@@ -102,8 +105,8 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     memo->commit();
     settle();
     EXPECT_EQ(memo->fileName(), u"Renamed.mp3"_qs);
-    EXPECT_EQ(Recording::bookmarksForFileNamed(u"a.mp3"_qs), nullptr);
-    const auto stored = Recording::bookmarksForFileNamed(u"Renamed.mp3"_qs);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"a.mp3"_qs), nullptr);
+    const auto stored = MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_qs);
     EXPECT_EQ(joined(stored), u"m"_qs);
     EXPECT_FALSE(stored->bookmarkAtIndex(0)->image().isNull());
     EXPECT_FALSE(memo->areBookmarksDirty());
@@ -111,7 +114,7 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     // The next file of that name isn't this memo's.
     list->eraseAndRemoveRecording(memo);
     settle();
-    EXPECT_EQ(Recording::bookmarksForFileNamed(u"Renamed.mp3"_qs), nullptr);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_qs), nullptr);
 }
 
 TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
@@ -122,11 +125,11 @@ TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
     floats->addFloat(1.5);
     ASSERT_TRUE(manager->setProperty(
         QVariantMap{{u"TimestampsArray"_qs, variantOf(floats)}}, u"Bookmarks"_qs, u"old.mp3"_qs));
-    const auto list = Recording::bookmarksForFileNamed(u"old.mp3"_qs);
+    const auto list = MemoExtras::bookmarksForFileNamed(u"old.mp3"_qs);
     ASSERT_TRUE(list && list->count() == 2);
     EXPECT_EQ(list->bookmarkAtIndex(0)->position(), 1.5);
-    ASSERT_TRUE(Recording::setBookmarks(make<BookmarkList>(), u"old.mp3"_qs));
-    EXPECT_EQ(Recording::bookmarksForFileNamed(u"old.mp3"_qs), nullptr);
+    ASSERT_TRUE(MemoExtras::setBookmarks(make<BookmarkList>(), u"old.mp3"_qs));
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"old.mp3"_qs), nullptr);
 }
 
 TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {
@@ -139,7 +142,7 @@ TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {
     other->setBookmarks(BookmarkList::listWithBookmarks(
         {bookmark(0, u"a"_qs, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs), bookmark(2, u"c"_qs, u"3"_qs)}));
     QStringList names;
-    Recording::fileOperationQueue()->async([&] { names = memo->updateInfoUsingRecording(other); });
+    MemoWork::fileOperationQueue()->async([&] { names = memo->updateInfoUsingRecording(other); });
     settle();
     EXPECT_EQ(names, QStringList{u"Title"_qs});
     EXPECT_EQ(joined(memo->bookmarks()), u"a b c"_qs);

@@ -6,6 +6,9 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -29,7 +32,7 @@ protected:
     void TearDown() override {
         list = nullptr;
         settle();
-        QDir(Recording::documentsReferencePath()).removeRecursively();
+        QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         // All tests use the same sound and names.
         KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_qs)->deleteAllProperties();
     }
@@ -41,7 +44,7 @@ protected:
             BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
-    static QString local(const QString &name) { return Recording::absoluteFilePathFor(name); }
+    static QString local(const QString &name) { return MemoFolders::absoluteFilePathFor(name); }
     void put(const QString &path) const {
         // As other programs do: the file appears when it's whole.
         const QString hidden = QFileInfo(path).path() + u"/.new"_qs;
@@ -227,7 +230,7 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
         EXPECT_NE(memo->uid(), uid);
         EXPECT_EQ(memo->star(), 0);
         EXPECT_EQ(memo->lastPosition(), 0);
-        EXPECT_EQ(Recording::bookmarksForFileNamed(name), nullptr);
+        EXPECT_EQ(MemoExtras::bookmarksForFileNamed(name), nullptr);
         memo = nullptr;
         ASSERT_TRUE(QFile::remove(local(name)));
         scan();
@@ -412,7 +415,7 @@ TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
     put(local(u"a.m4a"_qs));
     scan();
     ASSERT_EQ(list->count(), 1);
-    const QString documents = Recording::documentsReferencePath(), away = documents + u".away"_qs;
+    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_qs;
     ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
     const auto memo = list->recordingAtIndex(0);
     EXPECT_TRUE(QFile::link(u"/nowhere"_qs, documents));
@@ -429,7 +432,7 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
     scan();
     const auto memo = list->recordingForFileName(u"a.m4a"_qs);
     memo->setLastPosition(0.5);
-    const QString documents = Recording::documentsReferencePath(), away = documents + u".away"_qs;
+    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_qs;
     // What is left where a disk was mounted may have been the memo folder once.
     for (const bool wasMemoFolder : {false, true}) {
         ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
@@ -501,7 +504,7 @@ TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFil
         recording->setTags(TagList::stringFromTags({u"t"_qs}));
         recording->setBookmarks(BookmarkList::listWithBookmarks({marked}));
         recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
-        Recording::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
+        MemoWork::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
     }
     settle();
 

@@ -2,6 +2,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -52,7 +53,7 @@ private:
 } // namespace
 
 TEST_F(RecordingListImportTest, WhatIsChangedWhileTheFileIsReadStays) {
-    const Url url = sound(Recording::absoluteFilePathFor(u"a.m4a"_qs));
+    const Url url = sound(MemoFolders::absoluteFilePathFor(u"a.m4a"_qs));
     const auto file = [&] { return RecordingFile::recordingFileWithURL(url); };
     ASSERT_TRUE(file()->saveMetadata({{u"title"_qs, u"File's"_qs}, {u"uid"_qs, u"U"_qs}, {u"star"_qs, 3},
         {u"tags"_qs, u"\"file's\""_qs}, {u"volume"_qs, 0.5}}));
@@ -144,7 +145,7 @@ TEST_F(RecordingListImportTest, RefusesWhatIsNoMemo) {
     EXPECT_TRUE(QFile::exists(thrownAway.path()));
 
     // The recordings folder is gone, as it were: the file can't be moved.
-    const QString documents = Recording::documentsReferencePath();
+    const QString documents = MemoFolders::documentsReferencePath();
     ASSERT_TRUE(QDir().rename(documents, documents + u" away"_qs));
     ASSERT_TRUE(QFile::link(u"/nowhere"_qs, documents));
     const Url url = sound(folder.filePath(u"b.m4a"_qs));
@@ -155,7 +156,7 @@ TEST_F(RecordingListImportTest, RefusesWhatIsNoMemo) {
 }
 
 TEST_F(RecordingListImportTest, KeepsAFileThatCannotBeRead) {
-    QFile file(Recording::absoluteFilePathFor(u"broken.m4a"_qs));
+    QFile file(MemoFolders::absoluteFilePathFor(u"broken.m4a"_qs));
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("no sound") > 0);
     file.close();
     const auto memo = list->addRecordingFromLocalFileName(u"broken.m4a"_qs);

@@ -3,6 +3,7 @@
 
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
 
@@ -66,7 +67,7 @@ TEST_F(RecordingListTest, MovesAMemoWhoseKeyChanged) {
 }
 
 TEST_F(RecordingListTest, FindsMemosByWhatTheyAreNow) {
-    const Url segment = Recording::localReferenceURL().appendingPathComponent(u"Part.m4a"_qs);
+    const Url segment = MemoFolders::localReferenceURL().appendingPathComponent(u"Part.m4a"_qs);
     const auto memo = add({.uid = u"1"_qs, .title = u"a"_qs, .fileName = u"Café.m4a"_qs});
     const auto edited =
         add({.uid = u"2"_qs, .title = u"b"_qs, .fileName = u"b.m4a"_qs, .editList = {{segment}}});
@@ -75,8 +76,8 @@ TEST_F(RecordingListTest, FindsMemosByWhatTheyAreNow) {
     EXPECT_EQ(list->recordingForFileName(u"Part.m4a"_qs), edited);
     EXPECT_EQ(list->recordingForURL(segment), edited);
     EXPECT_EQ(list->recordingForURL(Url::fromFilePath(u"/elsewhere/Part.m4a"_qs, false)), nullptr);
-    EXPECT_TRUE(list->isFileUsed(segment, *memo));
-    EXPECT_FALSE(list->isFileUsed(segment, *edited));
+    EXPECT_TRUE(list->isFileUsed(segment, memo.get()));
+    EXPECT_FALSE(list->isFileUsed(segment, edited.get()));
 
     memo->setFileName(u"New.m4a"_qs, false);
     memo->setUid(u"3"_qs);

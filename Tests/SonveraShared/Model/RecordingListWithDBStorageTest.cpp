@@ -4,6 +4,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -17,7 +19,7 @@ namespace {
 class RecordingListWithDBStorageTest : public testing::Test {
 protected:
     void drain() {
-        Recording::fileOperationQueue()->drain();
+        MemoWork::fileOperationQueue()->drain();
         MainLoop::shared().runPending();
     }
 
@@ -56,7 +58,7 @@ TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) 
     const auto closed = make<RecordingListWithDBStorage>();
     const auto memo = closed->addRecording();
     ASSERT_TRUE(memo);
-    const QString file = Recording::absoluteFilePathFor(u"a.m4a"_qs);
+    const QString file = MemoFolders::absoluteFilePathFor(u"a.m4a"_qs);
     saveSound(file, tone({44100, 1}, 0.2, 440));
     memo->setTitle(u"a"_qs);
     memo->setFileName(u"a.m4a"_qs, false);

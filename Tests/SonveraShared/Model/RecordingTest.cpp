@@ -1,5 +1,7 @@
 #include "SonveraShared/Model/Recording.h"
 
+#include "SonveraShared/Audio/RecordingQuality.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Support/QtPrinters.h"
 
 #include <gmock/gmock.h>
@@ -54,7 +56,7 @@ TEST(Recording, KnowsAnInterruptedSaveFromItsRow) {
 TEST(Recording, SegmentsFollowTheirFilesNewName) {
     QList<SoundPart> parts;
     for (const QString &name : {u"2.m4a"_qs, u"2 2.m4a"_qs, u"12.m4a"_qs})
-        parts.append({Recording::localReferenceURL().appendingPathComponent(name)});
+        parts.append({MemoFolders::localReferenceURL().appendingPathComponent(name)});
     const auto memo = recordingWithRow({.fileName = u"2.m4a"_qs, .editList = EditList(parts)});
     memo->setFileName(u"Two.m4a"_qs, false);
     parts[0].file = memo->currentURL();
@@ -101,16 +103,16 @@ TEST(Recording, ConvertsVolumesAndQualities) {
         EXPECT_DOUBLE_EQ(memo->volume(), volume) << slider;
         EXPECT_DOUBLE_EQ(memo->dBIVolume(), shown) << slider;
     }
-    EXPECT_EQ(Recording::volumeBoostFromVolume(0), 0);
-    EXPECT_DOUBLE_EQ(Recording::volumeBoostFromVolume(0.58), 2);
+    EXPECT_EQ(volumeBoostFromVolume(0), 0);
+    EXPECT_DOUBLE_EQ(volumeBoostFromVolume(0.58), 2);
 
     for (const auto &[quality, rate] : {std::pair(0, 8000.0), {1, 16000.0}, {2, 44100.0}, {3, 48000.0}}) {
-        EXPECT_EQ(Recording::sampleRateFromQuality(quint64(quality)), rate);
-        EXPECT_EQ(Recording::qualityFromSampleRate(rate), quint64(quality));
+        EXPECT_EQ(sampleRateFromQuality(quint64(quality)), rate);
+        EXPECT_EQ(qualityFromSampleRate(rate), quint64(quality));
     }
     for (const auto &[rate, quality] : {std::pair(11025.0, 0U), {22050, 1U}, {32000, 2U}, {96000, 3U}})
-        EXPECT_EQ(Recording::qualityFromSampleRate(rate), quality) << rate;
-    EXPECT_EQ(Recording::sampleRateFromQuality(9), 8000);
+        EXPECT_EQ(qualityFromSampleRate(rate), quality) << rate;
+    EXPECT_EQ(sampleRateFromQuality(9), 8000);
 }
 
 TEST(Recording, ContainsAudioOnceThereIsSome) {

@@ -1,5 +1,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "Tests/Support/QtPrinters.h"
@@ -77,17 +79,17 @@ TEST_F(RecordingWorkTest, TranscriptStaysUntilItIsSaved) {
 }
 
 TEST_F(RecordingWorkTest, KnowsAudioTypes) {
-    EXPECT_TRUE(Recording::fileExtensionIsRecognized(u"MP4"_qs));
-    EXPECT_FALSE(Recording::fileExtensionIsRecognized(u"txt"_qs));
-    EXPECT_EQ(Recording::fileExtensionForUTI(u"public.mp3"_qs), u"mp3"_qs);
-    EXPECT_EQ(Recording::UTIForFileExtension(u"mp4"_qs), QString());
-    EXPECT_EQ(Recording::recognizedUTIs().size(), 6);
-    EXPECT_FALSE(Recording::UTIIsRecognized({}));
+    EXPECT_TRUE(MemoFormats::fileExtensionIsRecognized(u"MP4"_qs));
+    EXPECT_FALSE(MemoFormats::fileExtensionIsRecognized(u"txt"_qs));
+    EXPECT_EQ(MemoFormats::fileExtensionForUTI(u"public.mp3"_qs), u"mp3"_qs);
+    EXPECT_EQ(MemoFormats::UTIForFileExtension(u"mp4"_qs), QString());
+    EXPECT_EQ(MemoFormats::recognizedUTIs().size(), 6);
+    EXPECT_FALSE(MemoFormats::UTIIsRecognized({}));
 }
 
 TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
     const QString name = u"Talk.m4a"_qs;
-    makeSoundFile(Recording::absoluteFilePathFor(name), 1);
+    makeSoundFile(MemoFolders::absoluteFilePathFor(name), 1);
     memo->setFileName(name, false);
     memo->setDuration(1);
     memo->setTitle(u"Talk"_qs);

@@ -1,6 +1,9 @@
 #include "MPEG4/MP4File.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -16,7 +19,7 @@
 namespace {
 
 SoundPart segment(const QString &name, double from, std::optional<double> length) {
-    return {Recording::localReferenceURL().appendingPathComponent(name), from, length};
+    return {MemoFolders::localReferenceURL().appendingPathComponent(name), from, length};
 }
 
 Recording::Pointer memoOf(double duration, const EditList &segments = {}) {
@@ -63,7 +66,7 @@ TEST(RecordingEditList, MakesRoomForATake) {
         EXPECT_EQ(textOf(memo->soundParts()), segments);
         EXPECT_TRUE(memo->isFileDirty());
         // The name is taken although the file isn't there yet.
-        EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo 2"_qs), u"Memo 2 2.m4a"_qs);
+        EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo 2"_qs), u"Memo 2 2.m4a"_qs);
     }
     EXPECT_EQ(make<Recording>()->insertFileDescriptionAtPosition(0), NotFound);
 }
@@ -80,8 +83,7 @@ TEST(RecordingDescriptions, KeepTheBoostWhereItBegan) {
         RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
     memo->setCurrentURL(sound);
     const auto unboosted = [](const QList<MemoRange> &ranges) {
-        const auto parts =
-            Recording::effectiveRecordingDescriptionsForDescriptions(ranges, Recording::FileOperation::None);
+        const auto parts = effectiveRecordingDescriptionsForDescriptions(ranges, FileOperation::None);
         QList<double> seconds;
         for (const MemoPart &part : *parts)
             seconds.append(double(part.sound.framesWithoutBoost) / 48000);
@@ -94,7 +96,7 @@ TEST(RecordingDescriptions, KeepTheBoostWhereItBegan) {
 
 TEST(RecordingEditList, IsStoredAsOtherVersionsKnowIt) {
     const auto place = [](const QString &name) {
-        return QVariant::fromValue(Recording::localReferenceURL().appendingPathComponent(name));
+        return QVariant::fromValue(MemoFolders::localReferenceURL().appendingPathComponent(name));
     };
     const QVariantList stored{
         QVariantMap{{u"URL"_qs, place(u"Memo.m4a"_qs)}, {u"FromPosition"_qs, 1.0}, {u"Length"_qs, 2.5},
@@ -119,7 +121,7 @@ TEST(RecordingEditList, IsStoredAsOtherVersionsKnowIt) {
 }
 
 TEST(RecordingEditList, FindsItsFilesWhenTheirFolderWasMoved) {
-    const QString name = u"moved.wav"_qs, path = Recording::absoluteFilePathFor(name);
+    const QString name = u"moved.wav"_qs, path = MemoFolders::absoluteFilePathFor(name);
     makeSoundFile(path, 0.1);
     const auto there = [](const QString &file) { return Url::fromFilePath(u"/former/"_qs + file, false); };
     const auto memo = memoOf(1, {{there(u"Memo.m4a"_qs)}, {there(name)}, {there(u"gone.wav"_qs)}});
@@ -135,17 +137,18 @@ TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     const auto memo = list->addRecording();
     const QStringList names{u"own.wav"_qs, u"new.wav"_qs, u"gone.wav"_qs, u"twice.wav"_qs};
     for (const QString &name : names)
-        makeSoundFile(Recording::absoluteFilePathFor(name), 0.1);
+        makeSoundFile(MemoFolders::absoluteFilePathFor(name), 0.1);
     memo->setFileName(names[0], false);
     memo->setSourceFileDescriptions({segment(names[1], 0, 4), segment(names[0], 0, 1),
         segment(names[2], 0, 1), segment(names[3], 0, 1), segment(names[3], 2, 5)});
     memo->makeOverwriteFileDescriptionAtIndex(0, 4);
     EXPECT_EQ(textOf(memo->soundParts()), (QStringList{u"new.wav 0+4"_qs, u"twice.wav 3+4"_qs}));
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
     for (const QString &name : names)
-        EXPECT_EQ(QFile::exists(Recording::absoluteFilePathFor(name)), name != names[2]) << qPrintable(name);
+        EXPECT_EQ(QFile::exists(MemoFolders::absoluteFilePathFor(name)), name != names[2])
+            << qPrintable(name);
     list->closeDatabase();
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
 }
 
 TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
@@ -168,9 +171,8 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
         {0, 3, {u"a.wav 1+3"_qs}},
     };
     for (const auto &[position, length, segments] : cases) {
-        const auto range = Recording::effectiveRecordingDescriptionsForDescriptions(
-            edited->recordingDescriptionsChangingPosition(position, length, false),
-            Recording::FileOperation::None);
+        const auto range = effectiveRecordingDescriptionsForDescriptions(
+            edited->recordingDescriptionsChangingPosition(position, length, false), FileOperation::None);
         ASSERT_TRUE(range);
         QList<SoundPart> parts;
         for (const MemoPart &part : *range)
@@ -178,11 +180,10 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
         EXPECT_EQ(textOf(parts), segments);
     }
     Error error;
-    EXPECT_FALSE(Recording::effectiveRecordingDescriptionsForDescriptions(
-        make<Recording>()->recordingDescriptionsChangingPosition(0, 0, false), Recording::FileOperation::None,
-        &error));
+    EXPECT_FALSE(effectiveRecordingDescriptionsForDescriptions(
+        make<Recording>()->recordingDescriptionsChangingPosition(0, 0, false), FileOperation::None, &error));
     EXPECT_EQ(error.code(), CocoaError::FileReadInvalidFileName);
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
 }
 
 TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
@@ -197,12 +198,12 @@ TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
     makeSoundFile(memo->soundParts()[index].file.path(), 2);
     memo->updateFileDescriptionAtIndex(index, 2);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    ASSERT_TRUE(QFile::rename(memo->currentURL().path(), Recording::absoluteFilePathFor(u"New.m4a"_qs)));
+    ASSERT_TRUE(QFile::rename(memo->currentURL().path(), MemoFolders::absoluteFilePathFor(u"New.m4a"_qs)));
     memo->setFileName(u"New.m4a"_qs, false);
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_EQ(textOf(memo->soundParts()),
         (QStringList{u"New.m4a 0+1"_qs, u"Former 2.m4a 0+2"_qs, u"New.m4a 1+3"_qs}));
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
 }
 
 TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
@@ -230,7 +231,7 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         auto list = make<RecordingListWithDBStorage>(path);
         auto memo = list->addRecording();
         const QString uid = memo->uid();
-        memo->setFileName(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"marked"_qs), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u"marked"_qs), false);
         const QString file = memo->currentURL().path();
         makeSoundFile(file, 8);
         memo->recalculateFileInfoData();
@@ -283,7 +284,7 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
         const QString path = folder.filePath(u"recordingsdb.sql"_qs), away = folder.filePath(u"away"_qs);
         auto list = make<RecordingListWithDBStorage>(path);
         auto memo = list->addRecording();
-        memo->setFileName(Recording::uniqueFileNameWithExtension(format, u"foreign"_qs), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(format, u"foreign"_qs), false);
         const QString file = memo->currentURL().path();
         saveSound(file, tone({44100, 1}, 8, 440));
         memo->recalculateFileInfoData();
@@ -307,7 +308,7 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
         ASSERT_TRUE(QFile::rename(file, away));
         ASSERT_TRUE(memo->holdBackUnreadBookmarks());
         memo->moveBookmarks({}, {1, 0, 2});
-        Recording::fileOperationQueue()->drain();
+        MemoWork::fileOperationQueue()->drain();
         ASSERT_TRUE(memo->commitRow() && QFile::rename(away, file));
         // The row is saved, and the file isn't any more.
         const auto killed = memo;
@@ -321,7 +322,7 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
                 found.append(bookmark->text() + QString::number(bookmark->position()));
         }).join();
         EXPECT_EQ(found, (QStringList{u"a0.5"_qs, u"b5"_qs}));
-        Recording::fileOperationQueue()->drain();
+        MemoWork::fileOperationQueue()->drain();
         list->closeDatabase();
     }
 }
@@ -331,8 +332,8 @@ TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
     const QString path = folder.filePath(u"recordingsdb.sql"_qs);
     auto list = make<RecordingListWithDBStorage>(path);
     auto memo = list->addRecording();
-    const QString intact = Recording::absoluteFilePathFor(u"intact.m4a"_qs),
-                  damaged = Recording::absoluteFilePathFor(u"damaged.m4a"_qs);
+    const QString intact = MemoFolders::absoluteFilePathFor(u"intact.m4a"_qs),
+                  damaged = MemoFolders::absoluteFilePathFor(u"damaged.m4a"_qs);
     makeSoundFile(intact, 8);
     memo->setFileName(u"intact.m4a"_qs, false);
     memo->setTranscription(SVTranscription({{0, 1, u"a"_qs}, {2, 1, u"b"_qs}, {4, 1, u"c"_qs}}));
@@ -350,7 +351,7 @@ TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
     memo->setFileName(u"damaged.m4a"_qs, false);
     ASSERT_TRUE(FileManager::defaultManager().writeFile("nothing that can be read", damaged));
     memo->editTranscription({1, 0, 2});
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
     Error error;
     EXPECT_EQ(words(memo, &error), QString());
     EXPECT_TRUE(error);
@@ -369,5 +370,5 @@ TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
     // Once is enough.
     const auto next = make<RecordingListWithDBStorage>(path);
     EXPECT_EQ(words(next->recordingForUid(memo->uid()), &error), u"a0 c5");
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
 }

@@ -5,6 +5,8 @@
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -34,14 +36,14 @@ protected:
     void TearDown() override {
         drain();
         ModelAlert::presenter() = {};
-        QDir(Recording::documentsReferencePath()).removeRecursively();
+        QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
     }
     Recording::Pointer memo(const QString &title, const QString &extension = u"m4a"_qs) const {
         const auto memo = list->addRecording();
         memo->setTitle(title);
-        const ReservedFileName name = Recording::reserveUniqueFileName(extension, title);
-        saveSound(Recording::absoluteFilePathFor(*name), tone({44100, 1}, 1, 440));
+        const ReservedFileName name = MemoFolders::reserveUniqueFileName(extension, title);
+        saveSound(MemoFolders::absoluteFilePathFor(*name), tone({44100, 1}, 1, 440));
         memo->setFileName(*name, false);
         memo->recalculateFileInfoData();
         EXPECT_TRUE(memo->commitSynchronously(true));
@@ -56,11 +58,11 @@ protected:
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
     static QStringList files() {
-        return QDir(Recording::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+        return QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
     }
     static QVariantMap metadataOf(const QString &name) {
         return RecordingFile::recordingFileWithURL(
-            Recording::localReferenceURL().appendingPathComponent(name))
+            MemoFolders::localReferenceURL().appendingPathComponent(name))
             ->loadMetadataAndReturnError();
     }
     static void drain() { finishMemoWork(); }
@@ -100,14 +102,14 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
     for (const auto &memo : {renamed, deleted, cancelled})
         append(memo, sound);
     const EditList segments = cancelled->sourceFileDescriptions();
-    Recording::fileOperationQueue()->suspend();
+    MemoWork::fileOperationQueue()->suspend();
     for (const auto &memo : {renamed, deleted, cancelled})
         memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
     renamed->setTitle(u"New"_qs);
     renamed->commit();
     list->eraseAndRemoveRecording(deleted);
     cancelled->convertionProgress()->cancel();
-    Recording::fileOperationQueue()->resume();
+    MemoWork::fileOperationQueue()->resume();
     drain();
     EXPECT_TRUE(alerts.isEmpty());
     EXPECT_EQ(cancelled->sourceFileDescriptions(), segments);
@@ -120,7 +122,7 @@ TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
     const auto whole = memo(u"Whole"_qs), parts = memo(u"Parts"_qs), played = memo(u"Played"_qs),
                lost = memo(u"Lost"_qs);
     append(parts, sound);
-    const auto place = [](const QString &name) { return Recording::absoluteFilePathFor(name); };
+    const auto place = [](const QString &name) { return MemoFolders::absoluteFilePathFor(name); };
     for (const QString &name : {u"Whole.m4a"_qs, u"Parts.m4a"_qs, u"Played.m4a"_qs})
         ASSERT_TRUE(QFile::rename(place(name), place(u"New "_qs + name)));
     whole->mergeRecordingDescriptions(whole->recordingDescriptionsChangingPosition(0, 0, true),

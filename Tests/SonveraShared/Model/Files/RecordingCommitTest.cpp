@@ -5,6 +5,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -56,12 +57,12 @@ protected:
     void SetUp() override { saveSound(sound, tone({44100, 1}, 1, 440)); }
     void TearDown() override {
         drain();
-        for (const QFileInfo &file : QDir(Recording::documentsReferencePath()).entryInfoList(QDir::Files))
+        for (const QFileInfo &file : QDir(MemoFolders::documentsReferencePath()).entryInfoList(QDir::Files))
             QFile::remove(file.filePath());
     }
 
     Url file(const QString &name) const {
-        const Url url = Recording::localReferenceURL().appendingPathComponent(name);
+        const Url url = MemoFolders::localReferenceURL().appendingPathComponent(name);
         QFile::remove(url.path());
         EXPECT_TRUE(QFile::copy(sound, url.path()));
         return url;
@@ -121,7 +122,7 @@ TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
     ASSERT_TRUE(memo->commitSynchronously(true));
     EXPECT_TRUE(read(memo->currentURL())->tags().isEmpty());
     // Taken in, it has its own title, not one after the file's name.
-    const Url copy = Recording::localReferenceURL().appendingPathComponent(u"copy.m4a"_qs);
+    const Url copy = MemoFolders::localReferenceURL().appendingPathComponent(u"copy.m4a"_qs);
     ASSERT_TRUE(QFile::copy(memo->currentURL().path(), copy.path()));
     const auto imported = make<RecordingList>()->addRecordingFromURL(copy);
     drain();
@@ -221,7 +222,7 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
     const auto memo = this->memo(u"a.m4a"_qs, u"a"_qs);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    const QByteArray place = Recording::documentsReferencePath().toUtf8();
+    const QByteArray place = MemoFolders::documentsReferencePath().toUtf8();
     if (::mount(place.constData(), place.constData(), nullptr, MS_BIND, nullptr) != 0)
         GTEST_SKIP() << "No right to mount";
     {
@@ -347,8 +348,8 @@ TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
         bool isRenamed = false;
         const auto viewer = std::make_shared<Viewer>(memo->currentURL(), [&] {
             if (!std::exchange(isRenamed, true))
-                EXPECT_TRUE(QFile::rename(Recording::absoluteFilePathFor(u"a.m4a"_qs),
-                    Recording::absoluteFilePathFor(u"b.m4a"_qs)));
+                EXPECT_TRUE(QFile::rename(MemoFolders::absoluteFilePathFor(u"a.m4a"_qs),
+                    MemoFolders::absoluteFilePathFor(u"b.m4a"_qs)));
         });
         FileCoordinator::addPresenter(viewer);
         if (isDeleted)
@@ -359,7 +360,7 @@ TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
         drain();
         FileCoordinator::removePresenter(viewer.get());
         EXPECT_TRUE(isRenamed);
-        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files),
+        EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files),
             isDeleted ? QStringList() : QStringList{u"a.wav"_qs});
     }
 }
@@ -504,12 +505,12 @@ TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
     auto hold = held->fileLock()->take();
     list->eraseAndRemoveRecordings({renamed, held});
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !held->database(); }, 60));
-    const Url moved = Recording::localReferenceURL().appendingPathComponent(u"moved.m4a"_qs);
+    const Url moved = MemoFolders::localReferenceURL().appendingPathComponent(u"moved.m4a"_qs);
     ASSERT_TRUE(QFile::rename(held->currentURL().path(), moved.path()));
     held->setFileName(u"moved.m4a"_qs, false);
     hold.reset();
     drain();
-    EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList({u"*.m4a"_qs}), QStringList());
+    EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList({u"*.m4a"_qs}), QStringList());
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 

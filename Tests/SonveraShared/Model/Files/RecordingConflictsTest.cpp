@@ -4,6 +4,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/QtPrinters.h"
@@ -32,13 +34,13 @@ protected:
     }
     void TearDown() override {
         drain();
-        QDir(Recording::documentsReferencePath()).removeRecursively();
+        QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
     }
     void drain() const {
         for (int i = 0; i < 3; ++i) {
             memo->presentedItemQueue()->drain();
-            Recording::fileOperationQueue()->drain();
+            MemoWork::fileOperationQueue()->drain();
             RecordingList::listOperationQueue()->drain();
             MainLoop::shared().runPending();
         }
@@ -87,14 +89,14 @@ TEST_F(RecordingConflictsTest, AVersionThatCantBeTakenOverStays) {
     saveSound(longer, tone({44100, 1}, 2, 440));
     for (const QString &version : {longer, sound}) {
         saveVersion(version, u"there"_qs);
-        const QStringList before = QDir(Recording::documentsReferencePath()).entryList(QDir::Files);
+        const QStringList before = QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files);
         {
             const FailingFileWrites full(1);
             memo->checkForConflicts();
             memo->presentedItemQueue()->drain();
         }
         EXPECT_EQ(cloud->unresolvedConflictVersions(memo->currentURL()).size(), 1);
-        EXPECT_EQ(QDir(Recording::documentsReferencePath()).entryList(QDir::Files), before);
+        EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files), before);
         memo->checkForConflicts();
         drain();
         EXPECT_TRUE(cloud->unresolvedConflictVersions(memo->currentURL()).isEmpty());
@@ -118,7 +120,7 @@ TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
                 touched.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime));
     touched.close();
     memo->bookmarks()->addBookmarkAtPosition(0.8);
-    Recording::fileOperationQueue()->async([this] { memo->presentedItemDidChange(); });
+    MemoWork::fileOperationQueue()->async([this] { memo->presentedItemDidChange(); });
     drain();
     EXPECT_EQ(memo->title(), u"Theirs"_qs);
     EXPECT_EQ(memo->star(), 2);

@@ -4,7 +4,9 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SimulatedCloud.h"
@@ -26,15 +28,15 @@ QStringList filesIn(const Url &folder) {
 class RecordingNamesTest : public testing::Test {
 protected:
     void SetUp() override {
-        QDir(Recording::documentsReferencePath()).removeRecursively();
+        QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
         saveSound(sound, tone({44100, 1}, 0.2, 440));
     }
     Recording::Pointer memo(const QString &title) const {
         const auto memo = list->addRecording();
         memo->setTitle(title);
-        const ReservedFileName name = Recording::reserveUniqueFileName(u"m4a"_qs, title);
-        EXPECT_TRUE(QFile::copy(sound, Recording::absoluteFilePathFor(*name)));
+        const ReservedFileName name = MemoFolders::reserveUniqueFileName(u"m4a"_qs, title);
+        EXPECT_TRUE(QFile::copy(sound, MemoFolders::absoluteFilePathFor(*name)));
         memo->setFileName(*name, false);
         EXPECT_TRUE(memo->commitSynchronously(true));
         return memo;
@@ -44,7 +46,7 @@ protected:
     const QString sound = folder.filePath(u"sound.m4a"_qs);
     const QString path = folder.filePath(u"recordingsdb.sql"_qs);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
-    const Url local = Recording::localReferenceURL();
+    const Url local = MemoFolders::localReferenceURL();
 };
 
 } // namespace
@@ -63,33 +65,33 @@ TEST(RecordingTitles, FillInPlaceholders) {
     };
     for (const auto &[time, format, title] : cases) {
         MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2024, 5, 7), time)));
-        EXPECT_EQ(Recording::titleFromFormat(format), title);
+        EXPECT_EQ(titleFromFormat(format), title);
     }
     // No memo begins without a title.
     UserDefaults::setDefaultRecordingTitle(u" $c"_qs);
-    EXPECT_EQ(Recording::defaultTitle(), u"2024-05-07 09:05"_qs);
+    EXPECT_EQ(defaultTitle(), u"2024-05-07 09:05"_qs);
     UserDefaults::setDefaultRecordingTitle({});
     MainLoop::shared().useSystemClock();
 }
 
 TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
-    EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a/b"_qs), u"a_b.wav"_qs);
-    EXPECT_EQ(Recording::uniqueFileNameWithExtension({}, u"a\0b"_qs), u"a_b.wav"_qs);
-    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u".hidden"_qs), u"_hidden.m4a"_qs);
-    EXPECT_THAT(Recording::uniqueFileNameWithExtension(u"m4a"_qs, {}).toStdString(),
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension({}, u"a/b"_qs), u"a_b.wav"_qs);
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension({}, u"a\0b"_qs), u"a_b.wav"_qs);
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u".hidden"_qs), u"_hidden.m4a"_qs);
+    EXPECT_THAT(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, {}).toStdString(),
         testing::MatchesRegex("[0-9]+\\.m4a"));
-    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, QString(300, u'x')).size(), 253);
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, QString(300, u'x')).size(), 253);
 
-    const auto first = Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
-    auto second = Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
+    const auto first = MemoFolders::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
+    auto second = MemoFolders::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs);
     EXPECT_EQ(second->normalized(QString::NormalizationForm_C), u"Über 2.m4a"_qs);
     second.reset();
-    EXPECT_EQ(*Recording::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs),
+    EXPECT_EQ(*MemoFolders::reserveUniqueFileName(u"m4a"_qs, u"Über"_qs),
         u"Über 2.m4a"_qs.normalized(QString::NormalizationForm_D));
 
     const CloudForTest cloud;
     cloud->save(u"Memo.m4a"_qs, "x");
-    EXPECT_EQ(Recording::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo"_qs), u"Memo 2.m4a"_qs);
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo"_qs), u"Memo 2.m4a"_qs);
 }
 
 TEST_F(RecordingNamesTest, AMemoKeepsItsNameUntilItsLostFileIsMissed) {
@@ -111,7 +113,7 @@ TEST_F(RecordingNamesTest, ThousandsMayShareATitle) {
     EXPECT_LT(questions, 100);
     QList<ReservedFileName> reserved;
     for (int number = 1; number <= 100; ++number)
-        reserved.append(Recording::reserveUniqueFileName(u"m4a"_qs, u"Memo"_qs));
+        reserved.append(MemoFolders::reserveUniqueFileName(u"m4a"_qs, u"Memo"_qs));
     EXPECT_EQ(*reserved.last(), u"Memo 100.m4a"_qs);
 }
 
@@ -131,7 +133,7 @@ TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
     auto hold = one->fileLock()->take();
     one->setTitle(u"Three"_qs);
     one->commit();
-    Recording::fileOperationQueue()->drain();
+    MemoWork::fileOperationQueue()->drain();
     EXPECT_EQ(one->fileName(), u"One.m4a"_qs);
     hold.reset();
     DispatchQueue::global()->drain();
@@ -148,8 +150,8 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
     const CloudForTest cloud;
     cloud->save(u"Memo.m4a"_qs, "x");
     EXPECT_FALSE(memo->makeRecordingUbiquitous());
-    ASSERT_TRUE(claimCloudFolder());
-    const Url cloudFolder = Recording::ubiquitousReferenceURL();
+    ASSERT_TRUE(MemoFolders::claimCloudFolder());
+    const Url cloudFolder = MemoFolders::ubiquitousReferenceURL();
     memo->setSourceFileDescriptions({{memo->currentURL()}});
     ASSERT_TRUE(memo->makeRecordingUbiquitous(&error)) << qPrintable(error.localizedDescription());
     EXPECT_EQ(filesIn(cloudFolder), (QStringList{u"Memo 2.m4a"_qs, u"Memo.m4a"_qs}));
@@ -162,13 +164,13 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
     ASSERT_TRUE(memo->makeRecordingUnubiquitous(&error)) << qPrintable(error.localizedDescription());
     EXPECT_EQ(filesIn(local), (QStringList{u"Memo 2.m4a"_qs}));
     cloud->signIn({});
-    EXPECT_TRUE(Recording::ubiquitousReferenceURL().isNull());
+    EXPECT_TRUE(MemoFolders::ubiquitousReferenceURL().isNull());
 }
 
 TEST_F(RecordingNamesTest, StandsWhereItsFileIsWhoeverAsksDuringAMove) {
     const auto memo = this->memo(u"Memo"_qs);
     const CloudForTest cloud;
-    ASSERT_TRUE(claimCloudFolder());
+    ASSERT_TRUE(MemoFolders::claimCloudFolder());
     std::atomic<bool> isOver = false;
     std::vector<std::thread> watchers;
     for (int i = 0; i < 3; ++i)

@@ -1,7 +1,10 @@
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -28,11 +31,10 @@ public:
         return m_origins.value(recording, recording->transcriptionType());
     }
     /// These count, whatever the memo has by now.
-    void set(const Recording::Pointer &recording, const QList<Bookmark::Pointer> &bookmarks,
-        const SVTranscription &transcription, qint64 transcriptionType) {
-        m_bookmarks.insert(recording, bookmarks);
-        m_words.insert(recording, transcription.segments());
-        m_origins.insert(recording, transcriptionType);
+    void set(const Recording::Pointer &recording, const MemoNotes &notes) {
+        m_bookmarks.insert(recording, bookmarkListOf(notes.bookmarks)->bookmarks());
+        m_words.insert(recording, notes.words.segments());
+        m_origins.insert(recording, notes.origin);
     }
 
 private:
@@ -143,7 +145,7 @@ std::optional<QList<SoundPart>> partsInRange(
 /// In a folder of its own. Null on failure.
 Url temporaryCopy(const Url &source, Error *error) {
     auto &files = FileManager::defaultManager();
-    const QString folder = files.createTemporaryFolder(Recording::localReferenceURL().path(), error);
+    const QString folder = files.createTemporaryFolder(MemoFolders::localReferenceURL().path(), error);
     if (folder.isNull())
         return {};
     const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(source.lastPathComponent());
@@ -156,7 +158,7 @@ Url temporaryCopy(const Url &source, Error *error) {
         },
         error);
     if (!isCopied)
-        Recording::removeTemporaryCopy(copy);
+        removeTemporaryCopy(copy);
     return isCopied ? copy : Url();
 }
 
@@ -181,7 +183,7 @@ std::optional<QList<MemoPart>> withCopiedFiles(const QList<MemoPart> &parts, boo
             }
             // A full disk says nothing against the source.
             if (problem && (!canLeaveOut || problem.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))) {
-                std::for_each(copies.begin(), copies.end(), Recording::removeTemporaryCopy);
+                std::for_each(copies.begin(), copies.end(), removeTemporaryCopy);
                 return {};
             }
         }
@@ -212,7 +214,7 @@ QList<MemoRange> Recording::recordingDescriptionsRemovingPosition(
     return rest;
 }
 
-std::optional<QList<MemoPart>> Recording::effectiveRecordingDescriptionsForDescriptions(
+std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
     const QList<MemoRange> &ranges, FileOperation fileOperation, Error *error) {
     QList<MemoPart> resolved;
     for (const MemoRange &range : ranges) {
@@ -240,33 +242,31 @@ std::optional<QList<MemoPart>> Recording::effectiveRecordingDescriptionsForDescr
                : withCopiedFiles(resolved, fileOperation == FileOperation::CopyWhatCanBeRead, error);
 }
 
-void Recording::removeTemporaryCopy(const Url &copy) {
+void removeTemporaryCopy(const Url &copy) {
     if (copy)
         FileManager::defaultManager().removeItem(copy.deletingLastPathComponent().path());
 }
 
-BookmarkList::Pointer Recording::bookmarksForRecordingDescriptions(
-    const QList<MemoRange> &ranges, double playbackRate) {
+BookmarkList::Pointer bookmarksForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate) {
     NotesOfMemos notes;
     return bookmarksIn(ranges, playbackRate, notes);
 }
 
-SVTranscription Recording::transcriptionForRecordingDescriptions(
+SVTranscription transcriptionForRecordingDescriptions(
     const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType) {
     NotesOfMemos notes;
     return transcriptionIn(ranges, playbackRate, transcriptionType, notes);
 }
 
-Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) const {
+MemoNotes Recording::movedNotes(const MemoNotes &notes, const NewFile &file) const {
     if (file.played.isEmpty())
         return notes;
-    const QList<Bookmark::Pointer> former = bookmarkListOf(notes.bookmarks)->bookmarks();
     NotesOfMemos known;
-    known.set(sharedFrom(&loading()), former, notes.transcription, notes.transcriptionType);
-    Notes moved;
+    known.set(sharedFrom(&loading()), notes);
+    MemoNotes moved;
     // A picture that stays keeps its file, which may be out of reach just now.
     QHash<QString, QString> pictures;
-    for (const auto &bookmark : former)
+    for (const auto &bookmark : bookmarkListOf(notes.bookmarks)->bookmarks())
         pictures.insert(bookmark->uid(), bookmark->imageFileName());
     if (const auto bookmarks = bookmarksIn(file.played, file.playbackRate, known)) {
         for (const auto &bookmark : bookmarks->bookmarks())
@@ -276,6 +276,6 @@ Recording::Notes Recording::movedNotes(const Notes &notes, const NewFile &file) 
             }
         moved.bookmarks = bookmarks->array();
     }
-    moved.transcription = transcriptionIn(file.played, file.playbackRate, &moved.transcriptionType, known);
+    moved.words = transcriptionIn(file.played, file.playbackRate, &moved.origin, known);
     return moved;
 }

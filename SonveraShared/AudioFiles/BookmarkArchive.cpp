@@ -1,0 +1,31 @@
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
+
+#include "Platform/Formats/KeyedArchive.h"
+#include "SonveraShared/AudioFiles/StoredValues.h"
+#include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
+
+namespace {
+const QString elementsKey = QStringLiteral("TimestampsArray");
+} // namespace
+
+BookmarkList::Pointer bookmarkListOf(const QVariantList &elements) {
+    auto list = make<BookmarkList>();
+    list->setArray(elements);
+    return list;
+}
+
+QByteArray archiveOf(const BookmarkList &bookmarks) {
+    return KeyedArchive::archive(variantOf(bookmarks.copy()), elementsKey);
+}
+
+BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive) {
+    return bookmarkListFromStoredObject(valueInStoredForm(archive, elementsKey));
+}
+
+QVariantMap dictionaryOf(const BookmarkList &bookmarks) {
+    return {{elementsKey, variantOf(bookmarks.copy())}};
+}
+
+BookmarkList::Pointer bookmarksInDictionary(const QVariantMap &dictionary) {
+    return bookmarkListFromStoredObject(dictionary.value(elementsKey));
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "SonveraShared/Bookmarks/BookmarkList.h"
+
+// The bookmarks of a memo as one value, for the database and for what lies beside files.
+
+/// Sorted.
+BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
+
+QByteArray archiveOf(const BookmarkList &bookmarks);
+/// Null when it can't be read.
+BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);
+
+/// The same as a map, which other values may stand beside.
+QVariantMap dictionaryOf(const BookmarkList &bookmarks);
+/// Null without bookmarks.
+BookmarkList::Pointer bookmarksInDictionary(const QVariantMap &dictionary);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "SonveraShared/Bookmarks/BookmarkList.h"
+#include "SonveraShared/Model/Editing/MemoRange.h"
+#include "SonveraShared/Transcription/SVTranscription.h"
+
+// Recording descriptions are ranges of memos: what a merge takes. Reads files; not for the main thread.
+
+/// Whether the parts are the files' themselves or temporary copies', which the caller removes.
+enum class FileOperation { None, Copy, CopyWhatCanBeRead };
+/// What the ranges play. Nothing on failure.
+std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
+    const QList<MemoRange> &ranges, FileOperation fileOperation, Error *error = nullptr);
+void removeTemporaryCopy(const Url &copy);
+/// Null when none falls into the ranges.
+BookmarkList::Pointer bookmarksForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate);
+SVTranscription transcriptionForRecordingDescriptions(
+    const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType);

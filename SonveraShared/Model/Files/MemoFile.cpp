@@ -1,0 +1,100 @@
+#include "SonveraShared/Model/Files/MemoFile.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
+
+#include <QCryptographicHash>
+#include <QtEndian>
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+bool isFolder(const QByteArray &path) {
+    struct stat status;
+    return isThere(path, &status) && S_ISDIR(status.st_mode);
+}
+
+} // namespace
+
+quint64 numberOfFile(const Url &url) {
+    struct stat status;
+    return url && isThere(systemPath(url.path()), &status) ? status.st_ino : 0;
+}
+
+QByteArray stateOfFile(const Url &url) {
+    struct stat status;
+    if (!url || !isThere(systemPath(url.path()), &status))
+        return {};
+    const auto &[seconds, nanoseconds] = status.st_mtim;
+    return QByteArray::number(quint64(status.st_ino)) + ' ' + QByteArray::number(qint64(status.st_size)) +
+           ' ' + QByteArray::number(qint64(seconds)) + ' ' + QByteArray::number(qint64(nanoseconds));
+}
+
+quint64 fingerprintOfFile(const Url &url) {
+    constexpr quint64 partCount = 16, partSize = 4096;
+    DiskFile file;
+    if (!file.open(url.path(), DiskFile::Mode::Reading))
+        return 0;
+    const quint64 size = file.size();
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    hash.addData(QByteArray::number(size));
+    for (quint64 part = 0; part < partCount; ++part) {
+        const quint64 length = std::min(size, partSize), start = (size - length) / (partCount - 1) * part;
+        const QByteArray bytes = file.readAt(part + 1 < partCount ? start : size - length, length);
+        if (bytes.isNull())
+            return 0;
+        hash.addData(bytes);
+    }
+    return qFromLittleEndian<quint64>(hash.result().constData()) | 1;
+}
+
+MemoFile::MemoFile(const Url &url)
+    : url(url)
+    , uid(RecordingFile::recordingFileWithURL(url)
+              ->loadMetadataAndReturnError()
+              .value(RecordingFileMetadataKeyUID)
+              .toString())
+    , number(numberOfFile(url))
+    , fingerprint(uid.isEmpty() ? fingerprintOfFile(url) : 0) {}
+
+bool isSameFileName(const QString &one, const QString &other) {
+    return one == other ||
+           one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
+}
+
+QString titleForFileName(const QString &name) {
+    return Paths::deletingPathExtension(name).replace(u'_', u':');
+}
+
+bool hasMemoFileGone(const Url &url) {
+    const QByteArray path = systemPath(url.path());
+    if (isThere(path) || errno != ENOENT)
+        return false;
+    if (KT_isUbiquitous(url))
+        return MemoFolders::isCloudFolderInReach();
+    const bool isMemo = url.deletingLastPathComponent().path() == MemoFolders::localReferenceURL().path();
+    return isFolder(parentOf(path)) && (!isMemo || MemoFolders::isLocalFolderInReach());
+}
+
+bool isMemoFileName(const QString &name) {
+    const qsizetype dot = name.lastIndexOf(u'.');
+    return dot > 0 && !name.startsWith(u'.') && MemoFormats::fileExtensionIsRecognized(name.sliced(dot + 1));
+}
+
+bool isInTrash(const Url &url) {
+    const QString path = url.path();
+    const QStringList folders = path.split(u'/');
+    return Paths::leadsInside(path, KTNSFileManagerTrash::defaultManager()->baseURL().path()) ||
+           // What desktops and other programs call it, in the home folder and on other volumes.
+           std::any_of(folders.begin(), folders.end(),
+               [](const QString &name) { return name == u".Trash" || name.startsWith(u".Trash-"); }) ||
+           path.contains(QStringLiteral("/Trash/files/"));
+}
