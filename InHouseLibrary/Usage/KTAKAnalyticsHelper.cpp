@@ -191,6 +191,10 @@ bool KTAKAnalyticsHelper::enabledFromUserDefaults() {
     return isEnabled;
 }
 
+QStringList KTAKAnalyticsHelper::settingsKeys() {
+    return enabledKeys;
+}
+
 void KTAKAnalyticsHelper::removeEnabledFromUserDefaults() {
     for (const QString &key : enabledKeys)
         Defaults::standard().remove(key);

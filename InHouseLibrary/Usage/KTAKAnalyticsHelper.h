@@ -55,6 +55,8 @@ public:
     static bool isEnabled();
     static void setEnabled(bool enabled);
     static bool enabledFromUserDefaults();
+    /// Those that the user's choice is stored in.
+    static QStringList settingsKeys();
     static void removeEnabledFromUserDefaults();
 
     /// What a test has the program try out. The completion comes at once when the value is known, else when

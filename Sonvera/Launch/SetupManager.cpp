@@ -11,7 +11,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -64,14 +63,6 @@ void startAnalytics() {
     mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
     KTAKAnalyticsHelper::startAnalytics();
 }
-
-void followUsageChoice() {
-    const bool isEnabled = KTAKAnalyticsHelper::enabledFromUserDefaults();
-    if (isEnabled == KTAKAnalyticsHelper::isEnabled())
-        return;
-    KTAKAnalyticsHelper::setEnabled(isEnabled);
-    KTAKAnalyticsHelper::startAnalytics();
-}
 } // namespace
 
 const std::shared_ptr<SetupManager> &SetupManager::sharedManager() {
@@ -98,8 +89,10 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
         MemoFolders::setUseiCloud(UserDefaults::isUseiCloud());
         startAnalytics();
         if (KTAKAnalyticsHelper::canReport())
-            m_usageChoice = NotificationCenter::defaultCenter().addObserver(
-                Defaults::didChange, [](const Notification &) { followUsageChoice(); });
+            m_usageChoice = Defaults::standard().follow(KTAKAnalyticsHelper::settingsKeys(), [] {
+                KTAKAnalyticsHelper::setEnabled(KTAKAnalyticsHelper::enabledFromUserDefaults());
+                KTAKAnalyticsHelper::startAnalytics();
+            });
     }
     // Scans wait on the same queue: before the memos are known, every file would look new.
     RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {
