@@ -49,11 +49,11 @@ protected:
 
     /// They are given their servers once.
     static Mailbox &matomo() {
-        static auto &mailbox = *new Mailbox;
+        static Mailbox mailbox;
         return mailbox;
     }
     static Mailbox &mixpanel() {
-        static auto &mailbox = *new Mailbox;
+        static Mailbox mailbox;
         return mailbox;
     }
 
