@@ -85,6 +85,16 @@ MappedFile::MappedFile(const QByteArray &bytes)
 }
 
 MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qint64 length) {
+    return open(path, error, offset, length, Known::ToOthers);
+}
+
+MappedFile MappedFile::takeOver(const QString &path, Error *error) {
+    const MappedFile result = open(path, error, 0, -1, Known::ToNobodyElse);
+    ::unlink(systemPath(path).constData());
+    return result;
+}
+
+MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qint64 length, Known known) {
     const QByteArray name = systemPath(path);
     const int file = ::open(name.constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     struct stat status;
@@ -103,7 +113,7 @@ MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qi
     }
     MappedFile result;
     if (length > longestRead) {
-        const int copy = copyPrivately(file, offset, length);
+        const int copy = known == Known::ToOthers ? copyPrivately(file, offset, length) : ::dup(file);
         if (const auto bytes = copy < 0 ? nullptr : map(copy, length))
             result = MappedFile(bytes, bytes.get(), length);
         if (copy >= 0)

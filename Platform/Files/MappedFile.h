@@ -20,6 +20,9 @@ public:
     static MappedFile open(
         const QString &path, Error *error = nullptr, qint64 offset = 0, qint64 length = -1);
 
+    /// All bytes of a file that nobody else knows, without copying many of them. The file goes.
+    static MappedFile takeOver(const QString &path, Error *error = nullptr);
+
     bool isNull() const { return !m_owner; }
     bool isEmpty() const { return m_size == 0; }
     qint64 size() const { return m_size; }
@@ -37,6 +40,8 @@ public:
     bool operator==(const MappedFile &other) const;
 
 private:
+    enum class Known { ToOthers, ToNobodyElse };
+    static MappedFile open(const QString &path, Error *error, qint64 offset, qint64 length, Known known);
     MappedFile(const std::shared_ptr<const void> &owner, const char *data, qint64 size)
         : m_owner(owner)
         , m_data(data)

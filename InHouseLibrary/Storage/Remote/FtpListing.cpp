@@ -1,8 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
 
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
-#include "Platform/Formats/TextEncoding.h"
-#include "Platform/Kernel/Url.h"
+#include "Platform/Kernel/Date.h"
 
 #include <QRegularExpression>
 
@@ -50,15 +49,15 @@ std::optional<FtpItem> itemOfUnixLine(const QString &line, const QDateTime &now)
         return std::nullopt;
     const QChar type = match.captured(1).front();
     FtpItem item;
-    item.isLink = type == u'l';
+    const bool isLink = type == u'l';
     QString name = match.captured(4);
-    if (item.isLink && name.contains(u" -> "))
+    if (isLink && name.contains(u" -> "))
         name.truncate(name.indexOf(u" -> "));
     item.name = name.toLatin1();
     item.attributes = {{FileAttribute::size, match.captured(2).toLongLong()},
-        {FileAttribute::type, type == u'd'  ? FileAttribute::typeDirectory
-                              : item.isLink ? FileAttribute::typeSymbolicLink
-                                            : FileAttribute::typeRegular}};
+        {FileAttribute::type, type == u'd' ? FileAttribute::typeDirectory
+                              : isLink     ? FileAttribute::typeSymbolicLink
+                                           : FileAttribute::typeRegular}};
     setDate(&item.attributes, dateOfUnixLine(match.captured(3), now));
     return item;
 }
@@ -76,9 +75,9 @@ std::optional<FtpItem> itemOfWindowsLine(const QString &line) {
         match.captured(6).isEmpty() ? number(4) : number(4) % 12 + (match.captured(6) == u"PM" ? 12 : 0);
     const QString kind = match.captured(7);
     FtpItem item;
-    item.isLink = kind == u"<SYMLINK>" || kind == u"<SYMLINKD>" || kind == u"<JUNCTION>";
+    const bool isLink = kind == u"<SYMLINK>" || kind == u"<SYMLINKD>" || kind == u"<JUNCTION>";
     item.name = match.captured(9).toLatin1();
-    item.attributes.insert(FileAttribute::type, item.isLink      ? FileAttribute::typeSymbolicLink
+    item.attributes.insert(FileAttribute::type, isLink           ? FileAttribute::typeSymbolicLink
                                                 : kind.isEmpty() ? FileAttribute::typeRegular
                                                                  : FileAttribute::typeDirectory);
     if (kind.isEmpty())
@@ -97,28 +96,28 @@ QByteArrayList linesOf(const QByteArray &listing) {
 }
 } // namespace
 
-FtpItem FtpListing::itemOfFacts(const QByteArray &facts) {
-    FtpItem item;
+QVariantMap FtpListing::attributesOfFacts(const QByteArray &facts) {
+    QVariantMap attributes;
     for (const QByteArray &fact : facts.split(';')) {
         const QByteArray name = fact.left(std::max<qsizetype>(0, fact.indexOf('='))).trimmed().toLower();
         const QByteArray value = fact.mid(fact.indexOf('=') + 1);
         if (name == "type") {
             const QByteArray type = value.toLower();
-            item.isLink = type.startsWith("os.unix=slink") || type.startsWith("os.unix=symlink");
-            item.attributes.insert(FileAttribute::type, item.isLink ? FileAttribute::typeSymbolicLink
-                                                        : type == "dir" || type == "cdir" || type == "pdir"
-                                                            ? FileAttribute::typeDirectory
-                                                            : FileAttribute::typeRegular);
+            const bool isLink = type.startsWith("os.unix=slink") || type.startsWith("os.unix=symlink");
+            const bool isFolder = type == "dir" || type == "cdir" || type == "pdir";
+            attributes.insert(FileAttribute::type, isLink     ? FileAttribute::typeSymbolicLink
+                                                   : isFolder ? FileAttribute::typeDirectory
+                                                              : FileAttribute::typeRegular);
         } else if (name == "size") {
-            item.attributes.insert(FileAttribute::size, value.toLongLong());
+            attributes.insert(FileAttribute::size, value.toLongLong());
         } else if (name == "modify") {
             QDateTime date =
                 QDateTime::fromString(QString::fromLatin1(value.left(14)), QStringLiteral("yyyyMMddHHmmss"));
             date.setTimeSpec(Qt::UTC);
-            setDate(&item.attributes, date);
+            setDate(&attributes, date);
         }
     }
-    return item;
+    return attributes;
 }
 
 std::optional<QList<FtpItem>> FtpListing::readFacts(const QByteArray &listing) {
@@ -127,9 +126,7 @@ std::optional<QList<FtpItem>> FtpListing::readFacts(const QByteArray &listing) {
         const qsizetype blank = line.indexOf(' ');
         if (blank < 0)
             return std::nullopt;
-        FtpItem item = itemOfFacts(line.left(blank));
-        item.name = line.mid(blank + 1);
-        items.append(item);
+        items.append({line.mid(blank + 1), attributesOfFacts(line.left(blank))});
     }
     return items;
 }
@@ -148,20 +145,4 @@ std::optional<QList<FtpItem>> FtpListing::readLines(const QByteArray &listing, c
             return std::nullopt;
     }
     return items;
-}
-
-void FtpListing::setName(QVariantMap *attributes, const QByteArray &name, quint32 encoding) {
-    if (const QString text = TextEncoding::decode(name, encoding); !text.isNull()) {
-        attributes->insert(KTNSFileName, text);
-        return;
-    }
-    attributes->insert(KTNSFileName, percentDecodedPath(QString::fromLatin1(name.toPercentEncoding())));
-    for (const quint32 other :
-        {TextEncoding::Utf8, TextEncoding::IsoLatin1, TextEncoding::JapaneseEuc, TextEncoding::IsoLatin2}) {
-        const QString text = TextEncoding::decode(name, other);
-        if (text.isNull())
-            continue;
-        attributes->insert(KTNSFileDisplayName, text);
-        return;
-    }
 }

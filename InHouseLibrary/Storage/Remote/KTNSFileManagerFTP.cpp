@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/Remote/FtpListing.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Format.h"
@@ -44,10 +45,6 @@ QByteArray pathOf(const Url &wireUrl) {
     const QByteArray path = QByteArray::fromPercentEncoding(wireUrl.encodedPath().toUtf8()).mid(1);
     return path.endsWith('/') ? path.chopped(1) : path;
 }
-
-Url withoutSlash(const Url &url) {
-    return url.hasFolderPath() ? KT_URLByReplacingLastPathComponent(url, url.lastPathComponent()) : url;
-}
 } // namespace
 
 FtpOptions FtpOptions::fromOptions(const QVariantMap &options) {
@@ -60,7 +57,7 @@ QString FtpOptions::key() const {
 
 std::shared_ptr<KTNSFileManagerFTP> KTNSFileManagerFTP::defaultManagerWithOptions(
     const QVariantMap &options) {
-    static SharedManagers<KTNSFileManagerFTP> managers;
+    static auto &managers = *new SharedManagers<KTNSFileManagerFTP>;
     const FtpOptions ownOptions = FtpOptions::fromOptions(options);
     return managers.get(ownOptions.key(), [&] { return make<KTNSFileManagerFTP>(ownOptions); });
 }
@@ -100,61 +97,59 @@ Error KTNSFileManagerFTP::runCommands(
 
 // Listing
 
-std::optional<QList<FtpItem>> KTNSFileManagerFTP::itemsIn(
-    const Url &url, const QByteArray &command, Error *error, const Progress &progress) {
+std::optional<KTNSFileManager::AttributesList> KTNSFileManagerFTP::itemsByCommand(
+    const QByteArray &command, const Url &url, Error *error, const Progress &progress) const {
     const Url folder = wireUrl(url.hasFolderPath() ? url : url.appendingPathComponent({}), error);
     if (!folder)
         return std::nullopt;
     const FtpAnswer answer =
         run({.url = folder, .kind = FtpRequest::Kind::Listing, .listingCommand = command}, progress);
-    if (answer.error) {
-        fail(error, answer.error);
+    const auto items = command == "MLSD"
+                           ? FtpListing::readFacts(answer.listing)
+                           : FtpListing::readLines(answer.listing, Date::now().toDateTime().toUTC());
+    if (answer.error || !items) {
+        fail(error, answer.error ? answer.error : Error::url(UrlError::CannotParseResponse));
         return std::nullopt;
     }
-    auto items = command == "MLSD" ? FtpListing::readFacts(answer.listing)
-                                   : FtpListing::readLines(answer.listing, Date::now().toDateTime().toUTC());
-    if (!items) {
-        fail(error, Error::url(UrlError::CannotParseResponse));
-        return items;
+    AttributesList result;
+    for (const FtpItem &item : *items) {
+        QVariantMap attributes = item.attributes;
+        setNameFromBytes(&attributes, item.name, m_options.fileNameEncoding);
+        if (isItemName(addressedName(attributes)))
+            result.append(attributes);
     }
-    for (FtpItem &item : *items)
-        FtpListing::setName(&item.attributes, item.name, m_options.fileNameEncoding);
-    items->removeIf(
-        [](const FtpItem &item) { return !isItemName(item.attributes.value(KTNSFileName).toString()); });
-    return items;
+    return result;
 }
 
-std::optional<QList<FtpItem>> KTNSFileManagerFTP::itemsIn(
+std::optional<KTNSFileManager::AttributesList> KTNSFileManagerFTP::itemsIn(
     const Url &url, Error *error, const Progress &progress) {
     if (!plainServers().contains(url)) {
         Error reason;
-        const auto items = itemsIn(url, "MLSD", &reason, progress);
-        if (!items && !isUnknownCommand(reason))
-            fail(error, reason);
-        if (items || !isUnknownCommand(reason))
+        const auto items = itemsByCommand("MLSD", url, &reason, progress);
+        if (items || !isUnknownCommand(reason)) {
+            if (!items)
+                fail(error, reason);
             return items;
+        }
         plainServers().add(url);
     }
-    const auto items = itemsIn(url, "LIST", error, progress);
+    const auto items = itemsByCommand("LIST", url, error, progress);
     // To some servers, what isn't there is an empty folder.
     if (items && items->isEmpty() && url.pathComponents().size() > 1 &&
-        attributesInFolder(withoutSlash(url), error, progress).isEmpty())
+        attributesInFolder(withoutEndSlash(url), error, progress).isEmpty())
         return std::nullopt;
     return items;
 }
 
-void KTNSFileManagerFTP::resolveLinks(const Url &folder, QList<FtpItem> *items, const Progress &progress) {
-    for (FtpItem &item : *items) {
-        if (!item.isLink)
-            continue;
-        const Url link = folder.appendingPathComponent(item.attributes.value(KTNSFileName).toString(), true);
-        Error error;
-        const bool isFolder = plainServers().contains(folder)
-                                  ? itemsIn(link, "LIST", &error, progress).has_value()
-                                  : FileAttribute::isFolder(factsOf(link, &error, progress));
-        item.attributes.insert(
-            FileAttribute::type, isFolder ? FileAttribute::typeDirectory : FileAttribute::typeRegular);
-    }
+KTNSFileManager::AttributesList KTNSFileManagerFTP::hiddenItemsIn(const Url &url, const Progress &progress) {
+    // Names that begin with a dot, and links that lead nowhere.
+    return itemsByCommand("LIST -a", url, nullptr, progress).value_or(AttributesList());
+}
+
+bool KTNSFileManagerFTP::leadsToFolder(const Url &link, const Progress &progress) {
+    return plainServers().contains(link)
+               ? itemsByCommand("LIST", link, nullptr, progress).has_value()
+               : FileAttribute::isFolder(factsOf(wireUrl(link, nullptr), nullptr, progress));
 }
 
 std::optional<QStringList> KTNSFileManagerFTP::listFolder(
@@ -162,13 +157,17 @@ std::optional<QStringList> KTNSFileManagerFTP::listFolder(
     auto items = itemsIn(url, error, progress);
     if (!items)
         return std::nullopt;
-    resolveLinks(url, &*items, progress);
     QStringList names;
-    for (const FtpItem &item : *items) {
-        names.append(item.attributes.value(KTNSFileName).toString());
-        if (contentsAttributes)
-            contentsAttributes->append(item.attributes);
+    for (QVariantMap &attributes : *items) {
+        names.append(addressedName(attributes));
+        QVariant &type = attributes[FileAttribute::type];
+        if (type == FileAttribute::typeSymbolicLink)
+            type = leadsToFolder(url.appendingPathComponent(names.last(), true), progress)
+                       ? FileAttribute::typeDirectory
+                       : FileAttribute::typeRegular;
     }
+    if (contentsAttributes)
+        *contentsAttributes = *items;
     return names;
 }
 
@@ -176,7 +175,7 @@ std::optional<QStringList> KTNSFileManagerFTP::doContentsOfDirectory(
     const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
     const auto names = listFolder(url, error, contentsAttributes, progress);
     if (!names)
-        *error = reasonOfRefusedAccess(withoutSlash(url), *error, progress);
+        *error = reasonOfRefusedAccess(withoutEndSlash(url), *error, progress);
     return names;
 }
 
@@ -191,7 +190,7 @@ QVariantMap KTNSFileManagerFTP::factsOf(const Url &url, Error *error, const Prog
     }
     // The line between the first and the last begins with a blank.
     const QByteArray line = answer.replyTo(command).split('\n').value(1).trimmed();
-    return FtpListing::itemOfFacts(line.left(line.indexOf(' '))).attributes;
+    return FtpListing::attributesOfFacts(line.left(line.indexOf(' ')));
 }
 
 QVariantMap KTNSFileManagerFTP::sizeAndDateOf(const Url &url, const Progress &progress) {
@@ -200,9 +199,8 @@ QVariantMap KTNSFileManagerFTP::sizeAndDateOf(const Url &url, const Progress &pr
     if (answer.error)
         return {};
     // The same facts in other words.
-    return FtpListing::itemOfFacts("type=file;size=" + answer.replyTo(size).mid(4).trimmed() +
-                                   ";modify=" + answer.replyTo(date).mid(4).trimmed())
-        .attributes;
+    return FtpListing::attributesOfFacts("type=file;size=" + answer.replyTo(size).mid(4).trimmed() +
+                                         ";modify=" + answer.replyTo(date).mid(4).trimmed());
 }
 
 QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error, const Progress &progress) {
@@ -225,7 +223,7 @@ QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error,
     if (plainServers().contains(url) && !url.hasFolderPath())
         attributes = sizeAndDateOf(item, progress);
     if (attributes.isEmpty() && !reason.isCancelled())
-        return attributesInFolder(withoutSlash(url), error, progress);
+        return attributesInFolder(withoutEndSlash(url), error, progress);
     if (attributes.isEmpty())
         fail(error, reason);
     else
@@ -284,54 +282,19 @@ bool KTNSFileManagerFTP::renameItem(const Url &from, const Url &to, Error *error
     return !reason || fail(error, reason);
 }
 
-bool KTNSFileManagerFTP::removeFile(const Url &url, Error *error, const Progress &progress) {
+bool KTNSFileManagerFTP::remove(
+    const QByteArray &command, const Url &url, Error *error, const Progress &progress) const {
     const Url item = wireUrl(url, error);
-    const Error reason = item ? runCommands(item, {"DELE " + pathOf(item)}, progress) : Error();
+    const Error reason = item ? runCommands(item, {command + pathOf(item)}, progress) : Error();
     return item && (!reason || fail(error, reason));
 }
 
-bool KTNSFileManagerFTP::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
-    // Of a link to a folder, too, this removes the link.
-    if (removeFile(url, error, progress))
-        return true;
-    // Only its folder tells a link from what it leads to.
-    const Url parent = url.deletingLastPathComponent();
-    if (const auto items = itemsIn(parent, nullptr, progress)) {
-        for (const FtpItem &item : *items)
-            if (item.attributes.value(KTNSFileName) == url.lastPathComponent())
-                return FileAttribute::isFolder(item.attributes) && removeFolder(url, error, progress);
-    }
-    return fail(error, reasonOfRefusedAccess(withoutSlash(url), *error, progress));
+bool KTNSFileManagerFTP::removeFile(const Url &url, Error *error, const Progress &progress) {
+    return remove("DELE ", url, error, progress);
 }
 
-bool KTNSFileManagerFTP::removeItems(
-    const Url &folder, const QList<FtpItem> &items, Error *error, const Progress &progress) {
-    for (const FtpItem &item : items) {
-        const bool isFolder = FileAttribute::isFolder(item.attributes);
-        const Url url =
-            folder.appendingPathComponent(item.attributes.value(KTNSFileName).toString(), isFolder);
-        if (!(isFolder ? removeFolder(url, error, progress) : removeFile(url, error, progress)))
-            return false;
-    }
-    return true;
-}
-
-bool KTNSFileManagerFTP::removeFolder(const Url &url, Error *error, const Progress &progress) {
-    const Url item = wireUrl(url, error);
-    if (!item)
-        return false;
-    const auto remove = [&] { return runCommands(item, {"RMD " + pathOf(item)}, progress); };
-    auto items = itemsIn(url, error, progress);
-    if (!items || !removeItems(url, *items, error, progress))
-        return false;
-    Error reason = remove();
-    // Some servers hide files whose names begin with a dot, and links that lead nowhere.
-    if (reason && !reason.isCancelled()) {
-        items = itemsIn(url, "LIST -a", nullptr, progress);
-        if (items && !items->isEmpty() && removeItems(url, *items, error, progress))
-            reason = remove();
-    }
-    return !reason || fail(error, reason);
+bool KTNSFileManagerFTP::removeEmptyFolder(const Url &url, Error *error, const Progress &progress) {
+    return remove("RMD ", url, error, progress);
 }
 
 // Contents

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "InHouseLibrary/Storage/Remote/FtpListing.h"
 #include "InHouseLibrary/Storage/Remote/PlacingStore.h"
 #include "Platform/Network/FtpTransfer.h"
 
@@ -28,7 +27,6 @@ protected:
     Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
         Error *error, const Progress &progress) override;
     Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
-    bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;
     std::optional<QStringList> doContentsOfDirectory(
         const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
@@ -39,8 +37,11 @@ protected:
 
     std::optional<QStringList> listFolder(
         const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
+    std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) override;
+    AttributesList hiddenItemsIn(const Url &url, const Progress &progress) override;
     bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) override;
     bool removeFile(const Url &url, Error *error, const Progress &progress) override;
+    bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) override;
 
 private:
     /// The address as the server knows it, in its encoding. Null, with an error, for one that it can't know.
@@ -51,13 +52,10 @@ private:
     Error runCommands(const Url &url, const QByteArrayList &commands, const Progress &progress) const;
     QVariantMap factsOf(const Url &wireUrl, Error *error, const Progress &progress);
     QVariantMap sizeAndDateOf(const Url &wireUrl, const Progress &progress);
-    /// What a folder holds, links as such.
-    std::optional<QList<FtpItem>> itemsIn(
-        const Url &url, const QByteArray &command, Error *error, const Progress &progress);
-    std::optional<QList<FtpItem>> itemsIn(const Url &url, Error *error, const Progress &progress);
-    void resolveLinks(const Url &folder, QList<FtpItem> *items, const Progress &progress);
-    bool removeItems(const Url &folder, const QList<FtpItem> &items, Error *error, const Progress &progress);
-    bool removeFolder(const Url &url, Error *error, const Progress &progress);
+    std::optional<AttributesList> itemsByCommand(
+        const QByteArray &command, const Url &url, Error *error, const Progress &progress) const;
+    bool leadsToFolder(const Url &link, const Progress &progress);
+    bool remove(const QByteArray &command, const Url &url, Error *error, const Progress &progress) const;
 
     FtpOptions m_options;
 };

@@ -17,11 +17,6 @@ QString addressForLog(const Url &url) {
     return KT_absoluteStringWithoutCredentials(url);
 }
 
-bool isPathOf(const QString &encodedPath, const Url &url) {
-    return percentDecodedPath(encodedPath).normalized(QString::NormalizationForm_C) ==
-           url.path().normalized(QString::NormalizationForm_C);
-}
-
 QString textForLog(const QByteArray &body) {
     return body.size() < longestLoggedBody ? QString::fromUtf8(body) : format("len %lu", body.size());
 }
@@ -29,7 +24,7 @@ QString textForLog(const QByteArray &body) {
 
 std::shared_ptr<KTNSFileManagerWebDAV> KTNSFileManagerWebDAV::defaultManagerWithOptions(
     const QVariantMap &options) {
-    static SharedManagers<KTNSFileManagerWebDAV> managers;
+    static auto &managers = *new SharedManagers<KTNSFileManagerWebDAV>;
     const PathOptions pathOptions = PathOptions::fromOptions(options);
     return managers.get(pathOptions.key(), [&] { return make<KTNSFileManagerWebDAV>(pathOptions); });
 }
@@ -196,12 +191,14 @@ std::optional<QStringList> KTNSFileManagerWebDAV::doContentsOfDirectory(
     const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
     if (!root)
         return std::nullopt;
+    // The folder itself stands there, too, maybe in another Unicode form.
+    const auto comparable = [](const QString &path) { return path.normalized(QString::NormalizationForm_C); };
+    const QStringList own = {comparable(url.path()), comparable(answer.url.path())};
     QStringList names;
     for (const auto &response : root->childArray()) {
         const WebDavMessages::Item item = WebDavMessages::itemOf(*response);
         const QString name = item.attributes.value(KTNSFileName).toString();
-        // The folder itself stands there, too.
-        if (!isItemName(name) || isPathOf(item.path, url) || isPathOf(item.path, answer.url))
+        if (!isItemName(name) || own.contains(comparable(percentDecodedPath(item.path))))
             continue;
         names.append(name);
         if (contentsAttributes)

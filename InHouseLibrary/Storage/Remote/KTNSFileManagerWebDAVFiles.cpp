@@ -100,24 +100,28 @@ Url KTNSFileManagerWebDAV::doCreateFileFromURL(const Url &url, const Url &conten
 MappedFile KTNSFileManagerWebDAV::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
     logger()->info("-------- Contents %@ --------", KT_absoluteStringWithoutCredentials(url));
-    const QString path = tempPathForURL(url);
-    if (cacheAbsolutePath)
-        *cacheAbsolutePath = path;
-    const Url copy = Url::fromFilePath(path, false);
-    const HttpRequest request = {.url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
     const OperationStep step(progress, OperationStep::Display::Shown);
+    const auto download = [&](const QString &path, const RecordedTransfer *record) {
+        const HttpRequest request = {
+            .url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
+        const auto transfer = makeTransfer(request, {}, record, step.progress);
+        transfer->startDownloadToDestination(Url::fromFilePath(path, false), KTNSURLDownload::Always, true);
+        if (!transfer->error())
+            return true;
+        logger()->errorWithError(transfer->error());
+        return fail(error, errorOf(*transfer));
+    };
+    // For a later launch of the program, only a file with a known place is worth finishing.
+    if (!cacheAbsolutePath)
+        return fetch(url, nullptr, error, [&](const QString &path) { return download(path, nullptr); });
+    *cacheAbsolutePath = tempPathForURL(url);
     const RecordedTransfer record({.className = KTNSURLSessionRestorationManagerRelatedClassWebDAV,
         .operationType = BackgroundTransfer::Download,
-        .localURL = copy,
+        .localURL = Url::fromFilePath(*cacheAbsolutePath, false),
         .remoteURL = url,
         .user = url.user(),
         .progress = progress});
-    const auto transfer = makeTransfer(request, {}, &record, step.progress);
-    transfer->startDownloadToDestination(copy, KTNSURLDownload::Always, true);
-    if (transfer->error()) {
-        logger()->errorWithError(transfer->error());
-        fail(error, errorOf(*transfer));
-        return {};
-    }
-    return KTNSDataMappingFile::dataWithContentsOfMappedFile(path, error);
+    return download(*cacheAbsolutePath, &record)
+               ? KTNSDataMappingFile::dataWithContentsOfMappedFile(*cacheAbsolutePath, error)
+               : MappedFile();
 }

@@ -106,3 +106,37 @@ Url PlacingStore::doMoveItem(const Url &url, const Url &toURL, Error *error, con
     fail(error, missing.isNoSuchFile() ? missing : reasonOfRefusedCreation(toURL, reason, progress));
     return {};
 }
+
+bool PlacingStore::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
+    if (removeFile(url, error, progress))
+        return true;
+    // Only its folder tells a link, which can't be removed then, from what it leads to.
+    const Url item = withoutEndSlash(url);
+    for (const QVariantMap &attributes :
+        itemsIn(item.deletingLastPathComponent(), nullptr, progress).value_or(AttributesList()))
+        if (addressedName(attributes) == item.lastPathComponent())
+            return FileAttribute::isFolder(attributes) && removeFolder(item, error, progress);
+    return fail(error, reasonOfRefusedAccess(item, *error, progress));
+}
+
+bool PlacingStore::removeItems(
+    const Url &folder, const AttributesList &items, Error *error, const Progress &progress) {
+    for (const QVariantMap &attributes : items) {
+        const Url item = folder.appendingPathComponent(addressedName(attributes));
+        if (!(FileAttribute::isFolder(attributes) ? removeFolder(item, error, progress)
+                                                  : removeFile(item, error, progress)))
+            return false;
+    }
+    return true;
+}
+
+bool PlacingStore::removeFolder(const Url &url, Error *error, const Progress &progress) {
+    const auto items = itemsIn(url, error, progress);
+    if (!items || !removeItems(url, *items, error, progress))
+        return false;
+    if (removeEmptyFolder(url, error, progress))
+        return true;
+    const AttributesList hidden = hiddenItemsIn(url, progress);
+    return !hidden.isEmpty() && removeItems(url, hidden, error, progress) &&
+           removeEmptyFolder(url, error, progress);
+}

@@ -15,10 +15,20 @@ protected:
         Error *error, const Progress &progress) override;
     Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
 
+    bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;
+
+    /// A folder's items as they are, links as such: those are removed, and never entered.
+    virtual std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) = 0;
+    /// Those that itemsIn() doesn't tell, if there may be any.
+    virtual AttributesList hiddenItemsIn(const Url &, const Progress &) { return {}; }
     virtual bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) = 0;
+    /// Or a link. Fails for a folder.
     virtual bool removeFile(const Url &url, Error *error, const Progress &progress) = 0;
+    virtual bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) = 0;
 
 private:
     bool sendWhole(const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress);
+    bool removeItems(const Url &folder, const AttributesList &items, Error *error, const Progress &progress);
+    bool removeFolder(const Url &url, Error *error, const Progress &progress);
     bool replaceByRenaming(const Url &url, const Url &with, Error *error, const Progress &progress);
 };

@@ -46,10 +46,10 @@ QVariantMap RemoteStore::attributesInFolder(const Url &url, Error *error, const 
     const Url folder = url.deletingLastPathComponent();
     AttributesList items;
     Error reason;
-    if (const auto names = listFolder(folder, &reason, &items, progress)) {
-        const qsizetype index = names->indexOf(url.lastPathComponent());
-        if (index >= 0)
-            return items.at(index);
+    if (listFolder(folder, &reason, &items, progress)) {
+        for (const QVariantMap &attributes : std::as_const(items))
+            if (addressedName(attributes) == url.lastPathComponent())
+                return attributes;
         fail(error, Error::cocoa(CocoaError::FileReadNoSuchFile, url.path()));
         return {};
     }
@@ -74,8 +74,7 @@ Error RemoteStore::reasonOfRefusedCreation(const Url &url, const Error &refusal,
     if (refusal.isCancelled())
         return refusal;
     // Without the "/" of a folder, a file is found, too.
-    const auto place = placeAt(
-        url.deletingLastPathComponent().appendingPathComponent(url.lastPathComponent()), nullptr, progress);
+    const auto place = placeAt(withoutEndSlash(url), nullptr, progress);
     return place && *place != Place::Free
                ? Error::cocoa(CocoaError::FileWriteFileExists, url.path()).withUnderlying(refusal)
                : reasonOfRefusedFile(url, refusal, progress);
@@ -94,6 +93,17 @@ bool RemoteStore::hasUsableName(const Url &url, Error *error) {
            fail(error, Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
 }
 
+QString RemoteStore::addressedName(const QVariantMap &attributes) {
+    const QString name = attributes.value(KTNSFileName).toString();
+    return name.endsWith(u'/') ? name.chopped(1) : name;
+}
+
+Url RemoteStore::withoutEndSlash(const Url &url) {
+    return url.hasFolderPath() && url.pathComponents().size() > 1
+               ? url.deletingLastPathComponent().appendingPathComponent(url.lastPathComponent())
+               : url;
+}
+
 bool RemoteStore::isItemName(const QString &name) {
     return !name.isEmpty() && name != u"." && name != u".." && !name.contains(u'/');
 }
@@ -107,15 +117,18 @@ MappedFile RemoteStore::fetch(const Url &url, QString *cacheAbsolutePath, Error 
     const QString fresh = files.createTemporaryFile(path, error);
     if (fresh.isNull())
         return {};
-    MappedFile contents;
-    if (write(fresh)) {
-        // Before anybody else can see it.
-        contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(fresh, error);
-        if (!contents.isNull() && std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0)
-            return contents;
-        if (!contents.isNull())
-            fail(error, Error::fromErrno(errno, path, true));
+    if (!write(fresh)) {
+        files.removeItem(fresh);
+        return {};
     }
+    if (!cacheAbsolutePath)
+        return MappedFile::takeOver(fresh, error);
+    // Before anybody else can see it.
+    const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(fresh, error);
+    if (!contents.isNull() && std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0)
+        return contents;
+    if (!contents.isNull())
+        fail(error, Error::fromErrno(errno, path, true));
     files.removeItem(fresh);
     return {};
 }
@@ -168,4 +181,20 @@ Url PathOptions::convert(const Url &url, Error *error) const {
     if (!converted)
         fail(error, Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
     return converted;
+}
+
+void setNameFromBytes(QVariantMap *attributes, const QByteArray &name, quint32 encoding) {
+    if (const QString text = TextEncoding::decode(name, encoding); !text.isNull()) {
+        attributes->insert(KTNSFileName, text);
+        return;
+    }
+    attributes->insert(KTNSFileName, percentDecodedPath(QString::fromLatin1(name.toPercentEncoding())));
+    for (const quint32 other :
+        {TextEncoding::Utf8, TextEncoding::IsoLatin1, TextEncoding::JapaneseEuc, TextEncoding::IsoLatin2}) {
+        const QString text = TextEncoding::decode(name, other);
+        if (text.isNull())
+            continue;
+        attributes->insert(KTNSFileDisplayName, text);
+        return;
+    }
 }

@@ -33,11 +33,14 @@ protected:
     static bool hasUsableName(const Url &url, Error *error);
     /// For a new file that the server doesn't take: that the folder is missing, or the refusal itself.
     Error reasonOfRefusedFile(const Url &url, const Error &refusal, const Progress &progress);
+    /// Of a folder, some stores list the name with a "/".
+    static QString addressedName(const QVariantMap &attributes);
+    static Url withoutEndSlash(const Url &url);
     /// Names that a server lists but that can't be an item's, or would lead elsewhere.
     static bool isItemName(const QString &name);
 
-    /// Has a file written to a new one of this device, and puts that in the place of the item's copy in the
-    /// web cache.
+    /// Has a file written to a new one of this device. If its path is wanted, that one then is the item's
+    /// copy in the web cache.
     MappedFile fetch(const Url &url, QString *cacheAbsolutePath, Error *error,
         const std::function<bool(const QString &file)> &write) const;
 
@@ -58,7 +61,8 @@ protected:
     };
 };
 
-/// The one manager for each set of options or account, made at first request and kept.
+/// The one manager for each set of options or account, made at first request. Itself never to be destroyed:
+/// managers may have connections, and threads that use them, until the program has ended.
 template <typename Manager>
 class SharedManagers {
 public:
@@ -75,6 +79,10 @@ private:
     std::mutex m_mutex;
     QHash<QString, std::shared_ptr<Manager>> m_managers;
 };
+
+/// Sets KTNSFileName, by which an item can be addressed, from the bytes that a server knows it by; and a
+/// readable name where they aren't text in the account's encoding.
+void setNameFromBytes(QVariantMap *attributes, const QByteArray &name, quint32 encoding = 4);
 
 /// How an account's server wants the names that it is given.
 struct PathOptions {

@@ -25,8 +25,8 @@ const DatePattern &datePattern(bool isIso) {
     return isIso ? iso : http;
 }
 
-QVariant dateOf(const QString &text) {
-    for (const bool isIso : {true, false})
+QVariant dateOf(const QString &text, bool isIsoLikely) {
+    for (const bool isIso : {isIsoLikely, !isIsoLikely})
         if (const auto date = datePattern(isIso).date(text))
             return QVariant::fromValue(*date);
     return {};
@@ -104,7 +104,7 @@ WebDavMessages::Item WebDavMessages::itemOf(const KTNSXMLTreeNode &response) {
             item.attributes.insert(
                 FileAttribute::type, isFolder ? FileAttribute::typeDirectory : FileAttribute::typeRegular);
         } else if (name == u"creationdate" || name == u"getlastmodified") {
-            if (const QVariant date = dateOf(text); date.isValid())
+            if (const QVariant date = dateOf(text, name == u"creationdate"); date.isValid())
                 item.attributes.insert(
                     name == u"creationdate" ? FileAttribute::creationDate : FileAttribute::modificationDate,
                     date);

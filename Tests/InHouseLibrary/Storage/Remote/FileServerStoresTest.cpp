@@ -1,10 +1,13 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FileManagerContract.h"
 #include "Tests/Support/FileServer.h"
+#include "Tests/Support/ScriptedServer.h"
 
-#include <QRegularExpression>
 #include <QScopeGuard>
 #include <QTemporaryDir>
 
@@ -17,7 +20,7 @@
 
 #include "Tests/Support/QtPrinters.h"
 
-// The stores on FTP and SSH servers, all with one real server.
+// The stores on FTP and SSH servers, with one real server for all.
 
 namespace {
 namespace fs = std::filesystem;
@@ -38,6 +41,7 @@ constexpr unsigned ftpHabits = StoreUnderTest::RefusesAttributes | StoreUnderTes
 const Protocol protocols[] = {
     {"ftp", &FileServer::ftp, ftpManager, ftpHabits},
     {"ftps", &FileServer::ftps, ftpManager, ftpHabits},
+    {"sftp", &FileServer::sftp, KTNSFileManagerSFTP::defaultManager, 0},
 };
 
 class FileServerStoresTest : public testing::TestWithParam<Protocol> {
@@ -134,15 +138,17 @@ TEST_P(FileServerStoresTest, RemovesLinksAndNotWhatTheyLeadTo) {
         fs::create_symlink(target, home + place);
         give(place);
     }
-    KTNSFileManager::AttributesList attributes;
-    const QStringList listed =
-        manager->contentsOfDirectoryAtURL(root.appendingPathComponent("tree"), nullptr, &attributes).value();
-    const qsizetype folder = listed.indexOf(QRegularExpression("folder/?"));
-    EXPECT_TRUE(FileAttribute::isFolder(attributes.value(folder)));
+    const Url tree = root.appendingPathComponent("tree");
+    for (const char *name : {"folder", "inner"})
+        EXPECT_TRUE(
+            FileAttribute::isFolder(manager->attributesOfItemAtURL(tree.appendingPathComponent(name))));
+    KTNSFileManager::AttributesList listed;
+    EXPECT_TRUE(manager->contentsOfDirectoryAtURL(tree, nullptr, &listed));
+    // The other protocol lists links as what they are: no folders.
+    EXPECT_EQ(std::ranges::count_if(listed, FileAttribute::isFolder), root.scheme() == "sftp" ? 1 : 2);
 
     Error error;
-    EXPECT_TRUE(manager->removeItemAtURL(root.appendingPathComponent("tree"), &error))
-        << error.localizedDescription().toStdString();
+    EXPECT_TRUE(manager->removeItemAtURL(tree, &error)) << error.localizedDescription().toStdString();
     EXPECT_EQ(names(), std::vector<std::string>{"outside"});
     fs::create_directory_symlink("outside", home + "link");
     EXPECT_TRUE(manager->removeItemAtURL(root.appendingPathComponent("link", true)));
@@ -174,19 +180,44 @@ TEST_P(FileServerStoresTest, KeepsTheOldFileWhenTheServerDiesAmidTheNewOne) {
     const Url large = Url::fromFilePath(folder.filePath("large"), false);
     ASSERT_TRUE(FileManager::defaultManager().writeFile(QByteArray(50000000, 'x'), large.path()));
     const auto progress = KTNSProgress::progress();
-    bool killed = false;
+    // A store may begin again on a new connection; that one dies, too.
+    int killed = 0;
     const Observation sending = progress->observe(KTNSProgressKey, [&](const Change &) {
-        if (!killed && progress->currentProgress() > 0)
+        if (progress->currentProgress() > 0 && ++killed)
             server->killSessions();
-        killed = killed || progress->currentProgress() > 0;
     });
     Error error;
     EXPECT_FALSE(manager->createFileAtURL(
         root.appendingPathComponent("memo"), large, {{KTNSFileVersion, 1}}, &error, progress));
-    EXPECT_TRUE(killed);
+    EXPECT_GT(killed, 0);
     EXPECT_EQ(contents("memo"), "old");
-    // It was only this session that died: what had come is tidied up.
+    // The server takes new connections: what had come is tidied up.
     EXPECT_EQ(names().size(), 1);
+}
+
+TEST(SilentFileServerTest, IsGivenUp) {
+    for (const Protocol &protocol : {protocols[0], protocols[2]}) {
+        SCOPED_TRACE(protocol.name);
+        MainLoop::shared().useManualClock();
+        Semaphore connected, ended;
+        ScriptedServer silent([&](ServerConnection &client) {
+            connected.signal();
+            client.read(1 << 20);
+        });
+        Error error;
+        DispatchQueue::global()->async([&] {
+            protocol.makeManager()->contentsOfDirectoryAtURL(
+                Url::fromString(QLatin1String(protocol.name) + silent.address.mid(4) + '/'), &error);
+            ended.signal();
+        });
+        connected.wait();
+        do
+            MainLoop::shared().advance(61);
+        while (!ended.wait(1));
+        EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::TimedOut))
+            << error.localizedDescription().toStdString();
+        MainLoop::shared().useSystemClock();
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "InHouseLibrary/Storage/Remote/RemoteStore.h"
 
 #include <gtest/gtest.h>
 
@@ -20,8 +20,7 @@ QString described(const std::optional<QList<FtpItem>> &items) {
                      item.attributes.value(FileAttribute::type).toString().mid(10) + '|' +
                      item.attributes.value(FileAttribute::size).toString() + '|' +
                      (date.isValid() ? date.value<Date>().toDateTime().toUTC().toString("yyyy-MM-dd HH:mm:ss")
-                                     : QString()) +
-                     (item.isLink ? "|link" : ""));
+                                     : QString()));
     }
     return lines.join('\n');
 }
@@ -33,7 +32,7 @@ TEST(FtpListingTest, ReadsFacts) {
                                         "type=dir;  folder \r\n"
                                         "type=OS.unix=slink:/x;size=1; link\r\n")),
         "a b.m4a|Regular|4000000000|2024-01-02 03:04:05\n.|Directory||2024-01-02 03:04:05\n"
-        " folder |Directory||\nlink|SymbolicLink|1||link");
+        " folder |Directory||\nlink|SymbolicLink|1|");
     EXPECT_EQ(described(FtpListing::readFacts("")), "");
     // The connection may break off in a line.
     EXPECT_EQ(described(FtpListing::readFacts("type=file; a\r\ntype=fi")), "unreadable");
@@ -49,7 +48,7 @@ TEST(FtpListingTest, ReadsLinesOfUnixAndWindows) {
         {"-rw-r--r--   1 ann      12 Feb 29  2020  a ", " a |Regular|12|2020-02-29 00:00:00"},
         {"drwxrwsr-x+  2 Domain Users  4096 2024-01-02 03:04 folder",
             "folder|Directory|4096|2024-01-02 03:04:00"},
-        {"lrwxrwxrwx   1 0 0  4 Jan  1 00:00 link -> /etc", "link|SymbolicLink|4|2024-01-01 00:00:00|link"},
+        {"lrwxrwxrwx   1 0 0  4 Jan  1 00:00 link -> /etc", "link|SymbolicLink|4|2024-01-01 00:00:00"},
         {"crw-rw----   1 root disk  8,   0 Jan  1 00:00 disk", "disk|Regular|0|2024-01-01 00:00:00"},
         {"-rw-r--r--   1 ann ann  12 Jan  1 00:00 5 Jan  1 00:00 b",
             "5 Jan  1 00:00 b|Regular|12|2024-01-01 00:00:00"},
@@ -70,7 +69,7 @@ TEST(FtpListingTest, NamesWhatIsNotTextInTheAccountsEncodingByItsBytes) {
     } cases[] = {{"\xC3\xA9", 4, "é"}, {"\xE9", 5, "é"}, {"\xE9t\xE9", 4, "été"}};
     for (const auto &c : cases) {
         QVariantMap attributes;
-        FtpListing::setName(&attributes, c.name, c.encoding);
+        setNameFromBytes(&attributes, c.name, c.encoding);
         const QString name = attributes.value(KTNSFileName).toString();
         EXPECT_EQ(attributes.value(KTNSFileDisplayName, name).toString(), c.readableName);
         const Url url = KT_URLChangingPathEncoding(

@@ -1,7 +1,5 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/ScriptedServer.h"
 
 namespace {
@@ -101,26 +99,5 @@ TEST(KTNSFileManagerFTPTest, SendsNoLineThatHidesACommand) {
         for (const QByteArray &command : server.commands())
             EXPECT_FALSE(command.startsWith("DELE")) << command.toStdString();
     }
-}
-
-TEST(KTNSFileManagerFTPTest, GivesUpASilentServer) {
-    MainLoop::shared().useManualClock();
-    Semaphore connected, ended;
-    ScriptedServer silent([&](ServerConnection &client) {
-        connected.signal();
-        client.read(1 << 20);
-    });
-    Error error;
-    DispatchQueue::global()->async([&] {
-        KTNSFileManagerFTP::defaultManager()->contentsOfDirectoryAtURL(
-            Url::fromString("ftp" + silent.address.mid(4) + '/'), &error);
-        ended.signal();
-    });
-    connected.wait();
-    do
-        MainLoop::shared().advance(61);
-    while (!ended.wait(1));
-    EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::TimedOut)) << error.localizedDescription().toStdString();
-    MainLoop::shared().useSystemClock();
 }
 } // namespace

@@ -49,6 +49,8 @@ protected:
     bool removeFile(const Url &url, Error *error, const Progress &) override {
         return files().removeItem(path(url), error);
     }
+    std::optional<AttributesList> itemsIn(const Url &, Error *, const Progress &) override { return {}; }
+    bool removeEmptyFolder(const Url &, Error *, const Progress &) override { return false; }
 
 private:
     const QTemporaryDir m_folder;

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/Remote/PlacingStore.h"
+
+class KTNSLogger;
+class SshSession;
+
+/// An SSH server as a store; sftp URLs with the login in them. May be used from any thread.
+///
+/// The key that a server shows first is remembered, and another one later is refused before it gets the
+/// password. Servers whose only key is RSA, and signs in no way that is older than 2011, can't be reached.
+class KTNSFileManagerSFTP : public PlacingStore {
+public:
+    /// One for each user and host.
+    static std::shared_ptr<KTNSFileManagerSFTP> defaultManagerForHost(
+        const QString &host, const QString &user);
+    static std::shared_ptr<KTNSFileManagerSFTP> defaultManager() { return defaultManagerForHost({}, {}); }
+    static const std::shared_ptr<KTNSLogger> &logger();
+
+    // Kept in memory only.
+
+    /// Under what name a server's key is remembered: the host, with the port unless it is 22.
+    static QString keyHostOfURL(const Url &url);
+    /// Null when none was seen.
+    static QString fingerprintForHost(const QString &keyHost);
+    /// Null forgets it, so that the next key is accepted.
+    static void setFingerprint(const QString &fingerprint, const QString &forHost);
+
+    ~KTNSFileManagerSFTP() override;
+
+protected:
+    Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override;
+    Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override;
+    Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
+    std::optional<QStringList> doContentsOfDirectory(
+        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
+    QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
+    MappedFile doContents(
+        const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override;
+    bool doSetAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error,
+        const Progress &progress) override;
+
+    std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) override;
+    bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) override;
+    bool removeFile(const Url &url, Error *error, const Progress &progress) override;
+    bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) override;
+
+private:
+    using Command = std::function<bool(SshSession &session, const QByteArray &path, Error *error)>;
+    /// On the session that was kept, or a new one; and once more on a new one when the kept one has gone.
+    bool run(const Url &url, Error *error, const Progress &progress, const Command &command);
+    std::unique_ptr<SshSession> takeSession(const Url &url);
+
+    // Guarded by the monitor.
+    std::unique_ptr<SshSession> m_savedSession;
+};
