@@ -2,6 +2,7 @@
 
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileWrites.h"
+#include "Platform/Network/FtpLane.h"
 #include "Platform/Network/TransferEnd.h"
 #include "Platform/Network/TransferThread.h"
 
@@ -21,50 +22,6 @@ Authorities &authorities() {
     static Authorities authorities;
     return authorities;
 }
-
-/// Keeps one login's connection for its next request, along with the TLS session that many servers want to
-/// see again on each connection for data. Only for the transfer thread.
-class Lane {
-public:
-    explicit Lane(const QByteArray &login)
-        : m_login(login) {
-        curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_CONNECT);
-        curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
-    }
-    ~Lane() { curl_share_cleanup(share); }
-    Lane(const Lane &) = delete;
-    Lane &operator=(const Lane &) = delete;
-
-    static std::unique_ptr<Lane> take(const QByteArray &login, bool forData) {
-        const auto found = std::ranges::find(idle(), login, &Lane::m_login);
-        if (found == idle().end())
-            return std::make_unique<Lane>(login);
-        auto taken = std::move(*found);
-        idle().erase(found);
-        return forData && taken->isSpent ? take(login, forData) : std::move(taken);
-    }
-    static void giveBack(std::unique_ptr<Lane> lane) {
-        if (lane)
-            idle().push_back(std::move(lane));
-        if (idle().size() > mostIdle)
-            idle().erase(idle().begin());
-    }
-
-    CURLSH *const share = curl_share_init();
-    /// Good for commands only: over TLS 1.3, ProFTPD refuses the next connection for data after an upload, or
-    /// leaves it empty.
-    bool isSpent = false;
-
-private:
-    static constexpr size_t mostIdle = 8;
-    static std::vector<std::unique_ptr<Lane>> &idle() {
-        // Never destroyed: the thread may end later than others begin to tidy up.
-        static auto &idle = *new std::vector<std::unique_ptr<Lane>>;
-        return idle;
-    }
-
-    const QByteArray m_login;
-};
 
 /// A line break in it would begin a command of its own.
 bool isOneLine(const QByteArray &text) {
@@ -111,35 +68,40 @@ private:
         if (m_hasEnded)
             return;
         const Url &url = m_request.url;
-        const QByteArray path = QByteArray::fromPercentEncoding(url.encodedPath().toUtf8());
-        const QByteArray user = url.user().toUtf8(), password = url.password().toUtf8();
+        m_path = QByteArray::fromPercentEncoding(url.encodedPath().toUtf8());
         QByteArrayList sent = m_request.commands;
-        if (!std::ranges::all_of(sent << path << user << password, isOneLine))
+        if (!std::ranges::all_of(sent << m_path << url.user().toUtf8() << url.password().toUtf8(), isOneLine))
             return end(Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
-        using Kind = FtpRequest::Kind;
-        if (m_request.kind == Kind::Download || m_request.kind == Kind::Upload) {
-            const bool isUpload = m_request.kind == Kind::Upload;
+        if (m_request.kind == FtpRequest::Kind::Download || isUpload()) {
             Error error;
             if (!m_file.open(m_request.localFile,
-                    isUpload ? DiskFile::Mode::Reading : DiskFile::Mode::Writing, &error))
+                    isUpload() ? DiskFile::Mode::Reading : DiskFile::Mode::Writing, &error))
                 return end(error);
             const std::lock_guard lock(m_mutex);
-            m_total = isUpload ? static_cast<qint64>(m_file.size()) : 0;
+            m_total = isUpload() ? static_cast<qint64>(m_file.size()) : 0;
         }
+        start();
+    }
 
+    bool isUpload() const { return m_request.kind == FtpRequest::Kind::Upload; }
+
+    void start() {
         m_handle = curl_easy_init();
+        const Url &url = m_request.url;
+        const QByteArray user = url.user().toUtf8(), password = url.password().toUtf8();
         m_isSecure = url.scheme().compare(u"ftps", Qt::CaseInsensitive) == 0;
         const QByteArray address = (m_isSecure ? "ftps://" : "ftp://") + url.encodedHost().toUtf8() +
                                    (url.port() < 0 ? QByteArray() : ':' + QByteArray::number(url.port())) +
                                    '/';
-        // Encoded throughout: libcurl finds a meaning in some characters.
-        QByteArray ownPath = m_request.kind == Kind::Commands ? QByteArray() : path.mid(1);
+        const bool needsData = m_request.kind != FtpRequest::Kind::Commands;
+        QByteArray ownPath = needsData ? m_path.mid(1) : QByteArray();
         // It would be an option of the command.
-        if (m_request.kind == Kind::Listing && ownPath.startsWith('-'))
+        if (m_request.kind == FtpRequest::Kind::Listing && ownPath.startsWith('-'))
             ownPath.prepend("./");
-        m_lane = Lane::take(
-            QByteArrayList{address, user, password}.join('\n'), m_request.kind != FtpRequest::Kind::Commands);
+        const QByteArray login = QByteArrayList{address, user, password}.join('\n');
+        m_lane = m_hasBegunAgain ? std::make_unique<FtpLane>(login) : FtpLane::take(login, needsData);
         set(CURLOPT_SHARE, m_lane->share);
+        // Encoded throughout: libcurl finds a meaning in some characters.
         set(CURLOPT_URL, (address + ownPath.toPercentEncoding("/")).constData());
         set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
         set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
@@ -201,14 +163,16 @@ private:
     }
 
     static int heard(CURL *, curl_infotype type, char *bytes, size_t size, void *context) {
+        if (type != CURLINFO_HEADER_OUT && type != CURLINFO_HEADER_IN)
+            return 0;
         auto *const self = static_cast<CurlFtpTransfer *>(context);
         auto &replies = self->m_answer.replies;
         const QByteArray text(bytes, static_cast<qsizetype>(size));
         if (type == CURLINFO_HEADER_OUT)
             replies.append({text.startsWith("PASS ") ? "PASS" : text.chopped(2), {}});
-        else if (type == CURLINFO_HEADER_IN && replies.isEmpty())
+        else if (replies.isEmpty())
             replies.append({{}, text});
-        else if (type == CURLINFO_HEADER_IN)
+        else
             replies.last().second += text;
         // Until the connection for data stands, libcurl 7.88 often waits for the wrong one of the two.
         if (text.startsWith("229 ") || text.startsWith("227 "))
@@ -273,11 +237,38 @@ private:
             }
             return end({});
         }
+        if (wasLeft())
+            return beginAgain();
         const Error error = errorOfTransfer(m_handle, result, QString::fromUtf8(m_curlMessage.data()));
         // What the server said is worth more than what libcurl makes of it.
         const Error refusal =
             m_answer.replies.isEmpty() ? Error() : refusalIn(m_answer.replies.last().second);
         end(refusal ? refusal.withUnderlying(error) : error);
+    }
+
+    /// Servers end connections that were kept for the next request, maybe just when that comes.
+    bool wasLeft() const {
+        long connections = 0;
+        curl_easy_getinfo(m_handle, CURLINFO_NUM_CONNECTS, &connections);
+        return m_lane->isUsed && connections == 0 &&
+               std::ranges::all_of(
+                   m_answer.replies, [](const auto &reply) { return reply.second.isEmpty(); });
+    }
+
+    void beginAgain() {
+        m_hasBegunAgain = true;
+        m_answer = {};
+        m_place = 0;
+        closeHandle();
+        m_lane.reset();
+        start();
+    }
+
+    void closeHandle() {
+        hurry(false);
+        if (m_handle)
+            curl_easy_cleanup(std::exchange(m_handle, nullptr));
+        curl_slist_free_all(std::exchange(m_commandList, nullptr));
     }
 
     static Error refusalIn(QByteArray reply) {
@@ -293,13 +284,10 @@ private:
 
     void end(const Error &error) {
         m_hasEnded = true;
-        hurry(false);
-        if (m_handle)
-            curl_easy_cleanup(std::exchange(m_handle, nullptr));
-        if (m_lane && m_isSecure && m_request.kind == FtpRequest::Kind::Upload)
+        closeHandle();
+        if (m_lane && m_isSecure && isUpload())
             m_lane->isSpent = true;
-        Lane::giveBack(std::move(m_lane));
-        curl_slist_free_all(std::exchange(m_commandList, nullptr));
+        FtpLane::giveBack(std::move(m_lane));
         m_file.close();
         m_answer.error = error;
         {
@@ -312,7 +300,7 @@ private:
 
     const FtpRequest m_request;
     CURL *m_handle = nullptr;
-    std::unique_ptr<Lane> m_lane;
+    std::unique_ptr<FtpLane> m_lane;
     curl_slist *m_commandList = nullptr;
     std::array<char, CURL_ERROR_SIZE> m_curlMessage{};
     bool m_isSecure = false;
@@ -322,6 +310,8 @@ private:
     Error m_fileError;
     Standstill m_standstill;
     FtpAnswer m_answer;
+    QByteArray m_path;
+    bool m_hasBegunAgain = false;
     /// Maybe before it began.
     bool m_hasEnded = false;
 

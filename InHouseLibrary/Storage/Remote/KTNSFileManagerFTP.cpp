@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
+#include "InHouseLibrary/Storage/Remote/SharedManagers.h"
 #include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Format.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/Remote/PlacingStore.h"
+#include "InHouseLibrary/Storage/Remote/ServerNames.h"
 #include "Platform/Network/FtpTransfer.h"
 
 struct FtpOptions : PathOptions {

@@ -5,6 +5,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/Remote/ServerNames.h"
+#include "InHouseLibrary/Storage/Remote/SharedManagers.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "Platform/Files/DiskFile.h"
 
@@ -56,9 +58,10 @@ SshSession::Progress shownOn(const KTNSFileManager::Progress &progress, qint64 s
     return [progress](qint64 done) { progress->setCurrentProgress(static_cast<float>(done)); };
 }
 
-void logStart(const char *what, const Url &url) {
+void logStart(const char *what, const Url &url, const Url &toURL = {}) {
+    const QString target = toURL ? " to " + KT_absoluteStringWithoutCredentials(toURL) : QString();
     KTNSFileManagerSFTP::logger()->info(
-        "-------- %@ %@ --------", what, KT_absoluteStringWithoutCredentials(url));
+        "-------- %@ %@%@ --------", what, KT_absoluteStringWithoutCredentials(url), target);
 }
 } // namespace
 
@@ -175,8 +178,7 @@ Url KTNSFileManagerSFTP::doCreateFileFromURL(const Url &url, const Url &contents
 
 Url KTNSFileManagerSFTP::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
-    logger()->info("-------- Copy %@ to %@ --------", KT_absoluteStringWithoutCredentials(url),
-        KT_absoluteStringWithoutCredentials(toURL));
+    logStart("Copy", url, toURL);
     const QVariantMap source = doAttributesOfItem(url, error, progress);
     if (source.isEmpty())
         return {};
@@ -274,6 +276,17 @@ bool KTNSFileManagerSFTP::doSetAttributes(
     return run(ofItemAtURL, error, progress, [&](SshSession &session, const QByteArray &path, Error *reason) {
         return session.setModified(path, modified, reason);
     });
+}
+
+Url KTNSFileManagerSFTP::doMoveItem(
+    const Url &url, const Url &toURL, Error *error, const Progress &progress) {
+    logStart("Move", url, toURL);
+    return PlacingStore::doMoveItem(url, toURL, error, progress);
+}
+
+bool KTNSFileManagerSFTP::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
+    logStart("Remove", url);
+    return PlacingStore::doRemoveItem(url, error, progress);
 }
 
 // Steps of operations

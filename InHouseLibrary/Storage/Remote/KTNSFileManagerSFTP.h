@@ -34,6 +34,8 @@ protected:
     Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
         Error *error, const Progress &progress) override;
     Url doCopyItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
+    Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
+    bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;
     std::optional<QStringList> doContentsOfDirectory(
         const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;

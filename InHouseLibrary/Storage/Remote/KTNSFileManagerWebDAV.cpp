@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
+#include "InHouseLibrary/Storage/Remote/SharedManagers.h"
 #include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/Remote/RemoteStore.h"
+#include "InHouseLibrary/Storage/Remote/ServerNames.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 
 class RecordedTransfer;

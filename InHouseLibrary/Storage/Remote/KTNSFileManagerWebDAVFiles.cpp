@@ -73,8 +73,8 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
     else if (!replaces)
         request.headers.set(QStringLiteral("If-None-Match"), QStringLiteral("*"));
     const Answer answer = put(request, contentsFromURL, progress);
-    // Without an answer, the file may have come all the same.
-    const bool mayHaveMadeFile = answer.error && (lock.hasMadeFile || (answer.status == 0 && !replaces));
+    // Without a refusal, some of the file may have come all the same.
+    const bool mayHaveMadeFile = answer.error && (lock.hasMadeFile || (answer.status < 400 && !replaces));
     if (!lock.token.isNull() && !(mayHaveMadeFile && removeMadeFile(url, lock)))
         unlock(url, lock);
     if (answer.error) {

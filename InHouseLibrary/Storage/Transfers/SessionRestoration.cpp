@@ -9,6 +9,7 @@
 
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QRegularExpression>
 
 using Manager = KTNSURLSessionRestorationManager;
 
@@ -63,6 +64,20 @@ bool isTemporaryCopy(const Url &url) {
         if (url.path().startsWith(Manager::temporaryFolderURLInSharedContainer(shared).path() + u'/'))
             return true;
     return false;
+}
+
+/// Gives back the lock that a WebDAV server has granted for an upload. Whoever took it doesn't run any more,
+/// and it would keep everybody out for an hour.
+void unlock(const HttpRequest &upload, const QStringList &trustedHosts) {
+    static const QRegularExpression token(QStringLiteral("\\((<[^>]+>)\\)"));
+    const auto found = token.match(upload.headers.value(QStringLiteral("If")));
+    if (!found.hasMatch())
+        return;
+    HttpRequest request = {.url = upload.url, .method = QStringLiteral("UNLOCK")};
+    request.headers.set(QStringLiteral("Lock-Token"), found.captured(1));
+    const auto unlocking = make<KTNSURLDownload>(request);
+    unlocking->setTrustedHosts(trustedHosts);
+    unlocking->getSynchronousData();
 }
 } // namespace
 
@@ -315,6 +330,7 @@ void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &accou
         transfer->startDownloadToDestination(entry.destination, KTNSURLDownload::Always, true);
     else
         processDownloadedData(transfer->getSynchronousData());
+    unlock(request, entry.trustedHosts);
     didCompleteWithError(transfer->error());
     informDidCompleteIfNeeded();
 }

@@ -1,3 +1,4 @@
+// Labels: threads
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 
@@ -154,6 +155,18 @@ TEST_P(FileServerStoresTest, RemovesLinksAndNotWhatTheyLeadTo) {
     EXPECT_TRUE(manager->removeItemAtURL(root.appendingPathComponent("link", true)));
     EXPECT_EQ(names(), std::vector<std::string>{"outside"});
     EXPECT_EQ(contents("outside/kept"), "text");
+}
+
+TEST_P(FileServerStoresTest, ConnectAnewWhenTheServerHasHungUp) {
+    write("memo", "text");
+    for (int time = 0; time < 3; ++time) {
+        Error error;
+        EXPECT_EQ(manager->directoryContentsAtURL(root), QStringList("memo"));
+        server->killSessions();
+        EXPECT_EQ(manager->contentsAtURL(root.appendingPathComponent("memo"), &error).view(), "text")
+            << error.localizedDescription().toStdString();
+        server->killSessions();
+    }
 }
 
 TEST_P(FileServerStoresTest, ReportsAFullDisk) {

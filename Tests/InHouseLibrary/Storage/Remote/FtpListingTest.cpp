@@ -1,7 +1,8 @@
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Storage/Remote/RemoteStore.h"
+#include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
+#include "InHouseLibrary/Storage/Remote/ServerNames.h"
 
 #include <gtest/gtest.h>
 

@@ -34,15 +34,10 @@ TEST(KTNSFileManagerSFTPTest, RefusesAnotherKeyThanTheFirst) {
     EXPECT_EQ(KTNSFileManagerSFTP::fingerprintForHost(host), first);
 }
 
-TEST(KTNSFileManagerSFTPTest, ConnectsAnewWhenTheServerHasHungUp) {
+TEST(KTNSFileManagerSFTPTest, TakesNoSessionForAProofOfAnotherPassword) {
     if (!FileServer::canStart())
         GTEST_SKIP() << "Only root can start the server";
     const FileServer server;
-    for (int time = 0; time < 3; ++time) {
-        EXPECT_TRUE(manager()->contentsOfDirectoryAtURL(server.sftp));
-        server.killSessions();
-    }
-    // A session that was kept is no proof of another password.
     EXPECT_TRUE(manager()->contentsOfDirectoryAtURL(server.sftp));
     Error error;
     EXPECT_FALSE(manager()->contentsOfDirectoryAtURL(
