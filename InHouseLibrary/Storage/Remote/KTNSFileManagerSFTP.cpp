@@ -256,7 +256,10 @@ QVariantMap KTNSFileManagerSFTP::doAttributesOfItem(const Url &url, Error *error
 MappedFile KTNSFileManagerSFTP::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
     logStart("Contents", url);
-    const qint64 size = doAttributesOfItem(url, error, progress).value(FileAttribute::size).toLongLong();
+    const QVariantMap attributes = doAttributesOfItem(url, error, progress);
+    if (attributes.isEmpty())
+        return {};
+    const qint64 size = attributes.value(FileAttribute::size).toLongLong();
     return fetch(url, cacheAbsolutePath, error, [&](const QString &path) {
         DiskFile file;
         return file.open(path, DiskFile::Mode::Writing, error) &&
