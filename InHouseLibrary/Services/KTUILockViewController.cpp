@@ -6,6 +6,7 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/SystemLog.h"
 
 namespace {
 using Lock = KTUILockViewController;
@@ -44,12 +45,19 @@ bool Lock::presentLockViewControllerOnController(const std::shared_ptr<ViewContr
         top->dismiss(false);
         top = KT_visibleModalViewController(controller);
     }
-    if (const auto lock = std::dynamic_pointer_cast<Lock>(top)) {
-        lock->reset();
-        answer(lock);
+    const auto former = std::dynamic_pointer_cast<Lock>(top);
+    if (former && !former->presentation()->isEnding()) {
+        former->reset();
+        answer(former);
         return true;
     }
     const auto lock = make<Lock>();
+    // One that is just leaving can't come back.
+    if (former) {
+        lock->m_presentAfterDismiss = std::exchange(former->m_presentAfterDismiss, {});
+        former->dismiss(false);
+        top = KT_visibleModalViewController(controller);
+    }
     lock->setUserDefaultsKey(KTUILockViewControllerCodeKey);
     lock->useForUnlocking();
     lock->presentation()->setStyle(Presentation::Style::Lock);
@@ -338,9 +346,16 @@ void Lock::leave() {
     const auto presenter = m_relatedSetting.isEmpty()
                                ? presentingViewController()
                                : std::shared_ptr<ViewController>(navigationController());
-    const auto goOn = [presenter, handlers = std::exchange(m_presentAfterDismiss, {})] {
-        for (const auto &handler : handlers)
-            handler(presenter);
+    // Some may come while it still leaves.
+    const auto goOn = [self = sharedFrom(this), presenter] {
+        const auto handlers = std::exchange(self->m_presentAfterDismiss, {});
+        if (!presenter && !handlers.empty())
+            systemLog("KTLibrary: Warning: lock controller has no parent controller to present dismiss "
+                      "controller");
+        for (const auto &handler : handlers) {
+            if (presenter)
+                handler(presenter);
+        }
     };
     if (m_relatedSetting.isEmpty())
         return dismiss(true, goOn);

@@ -105,6 +105,22 @@ TEST_F(KTUILockViewControllerTest, ShowsWhatTheFieldHolds) {
     EXPECT_FALSE(this->lock());
 }
 
+TEST_F(KTUILockViewControllerTest, ComesBackWhileItLeaves) {
+    setCode(u"1234"_qs);
+    present();
+    QTest::keyClicks(window->focusWidget(), u"1234"_qs);
+    settle(0.05);
+    int calls = 0;
+    Lock::executePresentationHandler([&](const auto &) { ++calls; }, root);
+    ASSERT_TRUE(lock()->presentation()->isEnding());
+    present();
+    ASSERT_TRUE(lock());
+    EXPECT_EQ(calls, 0);
+    type(u"1234"_qs);
+    EXPECT_FALSE(lock());
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(KTUILockViewControllerTest, ADoublePressAsksForAComplexCode) {
     setCode(u"pass"_qs);
     const auto lock = present();
