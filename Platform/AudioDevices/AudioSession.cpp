@@ -1,4 +1,5 @@
 #include "Platform/AudioDevices/AudioSession.h"
+#include "Platform/AudioDevices/WatchedStream.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 
@@ -411,7 +412,12 @@ std::unique_ptr<AudioStream> AudioSession::open(AudioDevices::StreamRequest requ
         const std::lock_guard lock(monitor());
         m_played = request.ring;
     }
-    return m_devices->open(ports.first().uid, std::move(request), error);
+    return WatchedStream::open(
+        request,
+        [&](AudioDevices::StreamRequest watched, Error *problem) {
+            return m_devices->open(ports.first().uid, std::move(watched), problem);
+        },
+        error);
 }
 
 bool AudioSession::noteIf(bool done, RouteChangeReason reason) {

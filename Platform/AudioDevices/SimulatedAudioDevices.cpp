@@ -54,7 +54,7 @@ public:
     }
 
     void move() {
-        if (m_hasFailed)
+        if (m_hasFailed || m_devices.m_isStandingStill)
             return;
         const AudioFormat format = m_ring->format();
         const double elapsed = MainLoop::shared().uptime() - m_start;
@@ -186,6 +186,11 @@ void SimulatedAudioDevices::resetServices() {
 void SimulatedAudioDevices::refuse(Operation operation, const Error &error, int times) {
     const std::lock_guard lock(m_mutex);
     m_refusals[operation] = {error, times};
+}
+
+void SimulatedAudioDevices::setStandingStill(bool isStandingStill) {
+    const std::lock_guard lock(m_mutex);
+    m_isStandingStill = isStandingStill;
 }
 
 void SimulatedAudioDevices::failStreams(const Error &error) {

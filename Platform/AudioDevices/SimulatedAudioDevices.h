@@ -53,6 +53,8 @@ public:
     /// Calls that would change something fail until an empty Error is given, or only the next few.
     void refuse(Operation operation, const Error &error, int times = std::numeric_limits<int>::max());
     void failStreams(const Error &error);
+    /// No sound moves, and nobody is told.
+    void setStandingStill(bool isStandingStill);
     /// Undetermined becomes `answer` when it's asked for.
     void setRecordPermission(RecordPermission permission, bool answer = true);
     void setInputGainSettable(bool settable);
@@ -97,5 +99,5 @@ private:
     bool m_isGainSettable = true;
     RecordPermission m_permission = RecordPermission::Granted;
     bool m_permissionAnswer = true;
-    bool m_hasServices = true;
+    bool m_hasServices = true, m_isStandingStill = false;
 };

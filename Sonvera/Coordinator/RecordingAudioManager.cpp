@@ -514,9 +514,8 @@ void RecordingAudioManager::interruptionDidEnd() {
     m_isInterrupted = false;
     if (std::exchange(m_monitorsAfterInterruption, false))
         m_recorder->setMonitoringEnabled(true);
-    if (std::exchange(m_resumesAfterInterruption, false) && !start() && !m_startsWhenReady &&
-        AppLifecycle::shared()->state() == AppLifecycle::State::Background)
-        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
+    if (std::exchange(m_resumesAfterInterruption, false))
+        start();
 }
 
 void RecordingAudioManager::applicationWillTerminate() {

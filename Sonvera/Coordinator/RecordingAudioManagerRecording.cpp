@@ -2,7 +2,6 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -12,7 +11,6 @@
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
-#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -107,8 +105,6 @@ bool RecordingAudioManager::startRecording() {
         closeTake(m_recording, *m_file, m_recorder->duration());
     end(true);
     session->reset();
-    if (AppLifecycle::shared()->state() == AppLifecycle::State::Background)
-        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
     reportError(error, localizedText(u"CantRecordAlertViewTitle"_qs),
         error && error.domain() != AVFAudioErrorDomain ? error.localizedDescription()
                                                        : localizedText(u"CantRecordAlertViewMSG"_qs));
@@ -519,10 +515,4 @@ void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, cons
     if (isSilence)
         logSilence();
     reportError(error);
-    if (AppLifecycle::shared()->state() == AppLifecycle::State::Active)
-        return;
-    if (isSilence)
-        NotificationManager::sharedManager()->scheduleEmptyAudioInputNotification();
-    else
-        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
 }

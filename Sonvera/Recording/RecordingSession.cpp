@@ -9,9 +9,25 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
+#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-static constexpr double MostSecondsToEnd = 3;
+namespace {
+constexpr double MostSecondsToEnd = 3;
+
+bool isSilence(const Error &error) {
+    return error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
+}
+
+/// For who doesn't see the window, and speaks on.
+void notify(const Error &error) {
+    const auto notifications = NotificationManager::sharedManager();
+    if (isSilence(error))
+        notifications->scheduleEmptyAudioInputNotification();
+    else
+        notifications->scheduleRecordingStoppedNotification();
+}
+} // namespace
 
 void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
     m_coordinator = coordinator;
@@ -148,14 +164,15 @@ void RecordingSession::starterDidChange() {
 void RecordingSession::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
     m_starter->coordinatorDidFail();
     // Who waits for sound expects silence.
-    const bool isSilence =
-        error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
-    if (!isSilence || TakeStarter::mode() != TakeStarter::BySound)
+    if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
         showError(error);
 }
 
 void RecordingSession::showError(const Error &error) {
-    const auto [title, message] = FailureText::of(error, m_coordinator->isOpenForRecording());
+    const bool isOpen = m_coordinator->isOpenForRecording();
+    if (isOpen && AppLifecycle::shared()->state() != AppLifecycle::State::Active)
+        notify(error);
+    const auto [title, message] = FailureText::of(error, isOpen);
     const QString shown = title + u'\n' + message;
     // Once is enough, however often it is tried again behind the alert.
     if (std::exchange(m_shownError, shown) == shown)

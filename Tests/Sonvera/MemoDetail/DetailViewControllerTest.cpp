@@ -345,6 +345,8 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
     } cases[] = {
         {"dead sound service", [] {}, [&] { devices->failStreams(Error::posix(ECONNRESET)); },
             "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
+        {"sound service that hangs", [] {}, [&] { devices->setStandingStill(true); },
+            "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
         {"full disk", [] {}, [&] { full = std::make_unique<FailingFileWrites>(1); },
             "The disk is full. Delete something to make room, then go on."},
         {"unplugged microphone", [&] { devices->plug(AudioDevices::Direction::Input, desk); },
@@ -362,6 +364,7 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
         ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
         settle();
         full = nullptr;
+        devices->setStandingStill(false);
         EXPECT_EQ(alert(), QStringList({"Recording stopped", message}));
         EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
         EXPECT_EQ(title(), "Paused");

@@ -3,6 +3,11 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
+#include "Platform/Files/Containers.h"
+#include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "SonveraShared/Model/NotificationManager.h"
+
 #include <QDir>
 
 /// Nothing but a coordinator and a session.
@@ -51,4 +56,42 @@ TEST_F(RecordingSessionTest, MakesOneFileOfAllTakes) {
     ASSERT_TRUE(memo->reminderDate());
     EXPECT_NEAR(memo->reminderDate()->secondsSinceNow(), 3600, 60);
     EXPECT_TRUE(list->containsObject(variantOf(memo)));
+}
+
+TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
+    const AudioPort desk{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk", .channels = 1};
+    const struct {
+        const char *name;
+        TakeStarter::Mode mode;
+        std::function<void()> breaks;
+    } cases[] = {
+        {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(desk.uid); }},
+        {"sound service that hangs", TakeStarter::AtOnce, [&] { devices->setStandingStill(true); }},
+        {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
+    };
+    const auto isTold = [] {
+        return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_qs)
+            .toMap()
+            .contains(u"RecordingStopped"_qs);
+    };
+    for (const auto &[name, mode, breaks] : cases) {
+        SCOPED_TRACE(name);
+        frequency = mode == TakeStarter::BySound ? 0 : 440;
+        UserDefaults::setDefaultRecordingControllerType(mode);
+        devices->plug(AudioDevices::Direction::Input, desk);
+        session->beginNew();
+        session->record();
+        ASSERT_TRUE(wait([&] { return session->starter()->state() != TakeStarter::State::Starting; }));
+        NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
+        ASSERT_TRUE(wait([&] { return !isTold(); }));
+        AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+        breaks();
+        MainLoop::shared().advance(8);
+        EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
+        EXPECT_TRUE(wait(isTold));
+        AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+        devices->setStandingStill(false);
+        finish();
+    }
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
 }
