@@ -1,5 +1,6 @@
 #include "Platform/Audio/AacFile.h"
 
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Formats/BigEndian.h"
 
 #include <limits>
@@ -43,8 +44,9 @@ bool AacFile::append(const QList<AacEncoder::Packet> &packets, Error *error) {
                                quint64(m_index.packets() + 1) * BytesInListPerPacket + 4096;
         if (isGrowing() && needed > m_reserved) {
             m_reserved = m_target.file().reserve(needed + Step) ? needed + Step : needed;
-            if (!m_target.file().reserve(m_reserved, error))
-                return false;
+            for (Error problem; !m_target.file().reserve(m_reserved, &problem);)
+                if (!RoomMaker::hasMadeRoom())
+                    return fail(error, problem);
         }
         constexpr qsizetype Block = 1 << 16;
         m_waiting += packet.data;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <utility>
 
 #include <fcntl.h>
 #include <stdio.h>
@@ -9,14 +10,22 @@
 
 namespace {
 FileWrites systemWrites;
+thread_local RoomMaker *roomMaker = nullptr;
 std::atomic<FileWrites *> currentWrites = &systemWrites;
+
+/// Whether there is room now where that error was for want of it.
+bool findsRoomAfter(int error) {
+    const bool isSolved = (error == ENOSPC || error == EDQUOT) && RoomMaker::hasMadeRoom();
+    errno = error;
+    return isSolved;
+}
 
 template <typename Call>
 bool writeWhole(const void *data, size_t size, const Call &call) {
     auto bytes = static_cast<const char *>(data);
     while (size > 0) {
         ssize_t written = call(bytes, size);
-        if (written < 0 && errno == EINTR)
+        if (written < 0 && (errno == EINTR || findsRoomAfter(errno)))
             continue;
         if (written <= 0) {
             if (written == 0)
@@ -52,6 +61,22 @@ int FileWrites::sync(int file) {
 
 int FileWrites::rename(const char *from, const char *to, unsigned flags) {
     return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, flags);
+}
+
+RoomMaker::RoomMaker(std::function<bool()> make)
+    : m_make(std::move(make))
+    , m_outer(std::exchange(roomMaker, this)) {}
+
+RoomMaker::~RoomMaker() {
+    roomMaker = m_outer;
+}
+
+bool RoomMaker::hasMadeRoom() {
+    // What it writes itself can't wait for it.
+    RoomMaker *const maker = std::exchange(roomMaker, nullptr);
+    const bool hasMade = maker && maker->m_make && maker->m_make();
+    roomMaker = maker;
+    return hasMade;
 }
 
 FileWrites &FileWrites::current() {

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstddef>
+#include <functional>
 
 /// The system calls through which our files change. A test puts another one in their place, to fail the n-th
 /// of them as a full disk or a failed sync does.
@@ -23,6 +24,22 @@ public:
     static FileWrites &current();
     /// Null brings the system's own back. The other one must outlive its use.
     static void replace(FileWrites *other);
+};
+
+/// While it lives, writes of its thread that find the disk full ask it for room, and are tried again as long
+/// as it has made some.
+class RoomMaker {
+public:
+    explicit RoomMaker(std::function<bool()> make);
+    ~RoomMaker();
+    RoomMaker(const RoomMaker &) = delete;
+    RoomMaker &operator=(const RoomMaker &) = delete;
+    /// Asks this thread's own; false without one.
+    static bool hasMadeRoom();
+
+private:
+    const std::function<bool()> m_make;
+    RoomMaker *const m_outer;
 };
 
 /// Write everything, however many calls it takes. False, with errno set, on failure.

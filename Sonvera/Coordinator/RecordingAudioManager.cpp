@@ -8,6 +8,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Coordinator/RemoteControl.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -80,6 +81,7 @@ void RecordingAudioManager::init() {
     AudioSessionManager::sharedAudioSessionManager();
     m_recorder = make<KTAVAudioRecorder>();
     m_recorder->setDelegate(sharedFrom(this));
+    m_recorder->setMakesRoom(SafetyCopies::removeOldest);
     m_observations.push_back(m_recorder->observe(KTAVAudioRecorder::DurationKey, [weak](const Change &) {
         MainLoop::shared().post([weak] {
             if (const auto self = weak.lock())

@@ -1,13 +1,14 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -179,10 +180,10 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, url, channels)
                                    : KTAVAudioRecorder::audioSettingsForPreset(
                                          UserDefaults::defaultRecordingQuality(), url, channels);
-    Url backup;
-    if (settings.type != AudioFileSettings::Type::Wav && UserDefaults::isTrashcanEnabled())
-        backup = KT_uniqueFileURLWithName(url.deletingPathExtension().lastPathComponent(), u"wav"_qs,
-            KTNSFileManagerTrash::defaultManager()->baseURL());
+    const Url backup = settings.type == AudioFileSettings::Type::Wav
+                           ? Url()
+                           : SafetyCopies::urlForFileNamed(url.lastPathComponent());
+    const RoomMaker roomMaker(SafetyCopies::removeOldest);
     OpenFile file;
     file.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
     file.take.date = Date::now();
@@ -297,7 +298,7 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
             if (former.backup)
                 former.backup->waitUntilClosed();
             for (const Url &backup : former.backupURLs)
-                KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(backup);
+                SafetyCopies::add(backup);
             const Error problem = error ? error : former.target->waitUntilStored();
             // Another recording may run by now, which has nothing to do with it.
             if (problem && !hasFailed)

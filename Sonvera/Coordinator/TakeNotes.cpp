@@ -175,9 +175,6 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     // Those that couldn't be read then follow by themselves.
     if (!take.areBookmarksUnread)
         recording->hydrateBookmarks();
-    // The crash may have come between saving the file and the row, which would take them for others' then.
-    if (!take.isOwnFile)
-        recording->takeBookmarksOfOthers(recording->currentURL());
     const RecordingEdit edit = placeTake(recording, take, *duration);
     if (!saveRow(recording))
         return false;

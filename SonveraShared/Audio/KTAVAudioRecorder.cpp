@@ -134,7 +134,7 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url 
                                 : problem);
     } else if (backupURL) {
         const qint64 preset = presetForAudioSettings(settings);
-        files.backup = std::make_unique<RecorderBackup>(
+        files.backup = std::make_shared<RecorderBackup>(
             backupURL, audioSettingsForPreset(preset, backupURL, settings.format.channels));
     }
     if (!files.target)
@@ -153,6 +153,10 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url 
                 if (self.m_files.number == number)
                     self.targetDidFail(problem);
             }),
+        .makesRoom =
+            [backup = files.backup, makesRoom = m_makesRoom] {
+                return (backup && backup->discard()) || (makesRoom && makesRoom());
+            },
     });
     return files;
 }

@@ -98,6 +98,9 @@ public:
     ~KTAVAudioRecorder() override;
     void init(const std::shared_ptr<AudioSession> &session = AudioSession::shared());
     void setDelegate(const std::weak_ptr<KTAVAudioRecorderDelegate> &delegate) { m_delegate = delegate; }
+    /// On a full disk the backup goes first. What then is called, on other threads, answers whether it has
+    /// removed something. Holds for files that are opened later.
+    void setMakesRoom(std::function<bool()> call) { m_makesRoom = std::move(call); }
 
     /// Opens the files, and stands at the target's end. While recording, that goes on in the new files
     /// without losing a frame. If the new target can't be opened then, everything stays as it was. Without
@@ -183,7 +186,7 @@ public:
 private:
     struct Files {
         std::unique_ptr<RecorderFile> target;
-        std::unique_ptr<RecorderBackup> backup;
+        std::shared_ptr<RecorderBackup> backup;
         RecordingTapBlock tapBlock;
         int number = 0;
         bool isNearlyFull = false;
@@ -232,6 +235,7 @@ private:
     std::weak_ptr<KTAVAudioRecorderDelegate> m_delegate;
     Url m_url, m_backupURL;
     AudioFileSettings m_settings;
+    std::function<bool()> m_makesRoom;
     Error m_error;
     bool m_recording = false, m_meteringEnabled = false, m_monitoringEnabled = false;
     /// What the end of an interruption brings back.

@@ -2,9 +2,12 @@
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AacBitRates.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
+
+#include <QFile>
 
 #include <algorithm>
 #include <atomic>
@@ -148,6 +151,7 @@ std::unique_ptr<RecorderFile> RecorderFile::openLater(const Url &url, const Audi
     // Who goes on with it wants to hear of failures.
     file->m_work->queue->suspend();
     file->m_work->queue->async([work = file->m_work, settings, former, before] {
+        const RoomMaker maker(work->events.makesRoom);
         if (before)
             before();
         Error error;
@@ -201,6 +205,7 @@ bool RecorderFile::add(AudioBuffer sound, Error *error) {
     ++m_place.piece;
     m_work->framesWaiting += frames;
     m_work->queue->async([work = m_work, sound = std::move(sound), place = m_place] {
+        const RoomMaker maker(work->events.makesRoom);
         Error problem;
         if (!work->isBroken && !work->writer->write(sound.samples(), sound.frames(), &problem)) {
             work->isBroken = true;
@@ -225,6 +230,7 @@ void RecorderFile::seek(qint64 frame) {
         return;
     m_place.position = frame;
     m_work->queue->async([work = m_work, frame] {
+        const RoomMaker maker(work->events.makesRoom);
         if (work->isBroken || work->writer->seek(frame))
             return;
         work->isBroken = true;
@@ -237,6 +243,7 @@ void RecorderFile::finish(const std::shared_ptr<RecorderClosing> &closing) {
     closing->begin(m_work->path);
     const auto work = std::move(m_work);
     work->queue->async([work, closing] {
+        const RoomMaker maker(work->events.makesRoom);
         Error failure = work->knownFailure(), problem;
         // Whatever happened, it's closed with all that it got.
         if (work->writer && !work->writer->finish(&problem) && !failure)
@@ -276,6 +283,7 @@ void RecorderBackup::check(bool isDone, const Error &error) {
 }
 
 void RecorderBackup::write(const AudioBuffer &buffer) {
+    const std::lock_guard lock(m_mutex);
     if (!m_file)
         return;
     const double seconds = double(buffer.frames()) / buffer.format().sampleRate;
@@ -293,11 +301,13 @@ void RecorderBackup::write(const AudioBuffer &buffer) {
 }
 
 void RecorderBackup::endStretch() {
+    const std::lock_guard lock(m_mutex);
     if (m_file)
         m_file->endStretch();
 }
 
 void RecorderBackup::seek(qint64 frame, AudioFormat format) {
+    const std::lock_guard lock(m_mutex);
     if (!m_file)
         return;
     const double seconds = double(frame) / format.sampleRate - m_secondsBefore;
@@ -306,6 +316,31 @@ void RecorderBackup::seek(qint64 frame, AudioFormat format) {
 }
 
 void RecorderBackup::finish() {
+    const std::lock_guard lock(m_mutex);
     if (const auto file = std::move(m_file))
         file->finish(m_closing);
+}
+
+QList<Url> RecorderBackup::urls() const {
+    const std::lock_guard lock(m_mutex);
+    return m_urls;
+}
+
+bool RecorderBackup::discard() {
+    QList<Url> urls;
+    {
+        const std::lock_guard lock(m_mutex);
+        finish();
+        urls = std::exchange(m_urls, {});
+    }
+    if (urls.isEmpty())
+        return false;
+    recorderLogger()->warn("The disk is full: the recording goes on without its backup");
+    m_closing->waitUntilClosed();
+    for (const Url &url : std::as_const(urls)) {
+        // One that somebody still has open would keep its room.
+        QFile::resize(url.path(), 0);
+        FileManager::defaultManager().removeItem(url.path());
+    }
+    return true;
 }

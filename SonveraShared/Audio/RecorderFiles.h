@@ -55,6 +55,8 @@ public:
         std::function<void(const Place &place)> written;
         /// Once. What was written before is in the file.
         std::function<void(const Error &error)> failed;
+        /// The disk is full. Whether something was removed, after which it's tried again.
+        std::function<bool()> makesRoom;
     };
 
     /// A file that exists is gone on with, in its own format.
@@ -105,17 +107,19 @@ private:
 };
 
 /// A second copy of what is recorded, which goes on in a further file when one is full. Whatever happens to
-/// it is logged, and disturbs nobody.
+/// it is logged, and disturbs nobody. Any thread.
 class RecorderBackup {
 public:
     RecorderBackup(const Url &url, const AudioFileSettings &settings);
     /// All its files.
-    const QList<Url> &urls() const { return m_urls; }
+    QList<Url> urls() const;
     void write(const AudioBuffer &buffer);
     void endStretch();
     /// To the same moment as a file of that format. One that is in an earlier file is left as it is.
     void seek(qint64 frame, AudioFormat format);
     void finish();
+    /// Removes all its files, and writes no more. Whether there were any. Waits for the disk.
+    bool discard();
     /// Of all its files.
     const std::shared_ptr<RecorderClosing> &closing() const { return m_closing; }
 
@@ -123,6 +127,7 @@ private:
     void open(const Url &url);
     void check(bool isDone, const Error &error);
 
+    mutable std::recursive_mutex m_mutex;
     AudioFileSettings m_settings;
     QList<Url> m_urls;
     std::unique_ptr<RecorderFile> m_file;

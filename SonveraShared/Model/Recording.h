@@ -295,9 +295,6 @@ public:
     /// Sound was put in, and those with these uids move with what follows. So do all behind the place that
     /// can't be read yet, when they can.
     void moveBookmarks(const QStringList &uids, const RecordingEdit &insertion);
-    /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
-    /// False when they can't be read now; then none may be saved over them.
-    bool takeBookmarksOfOthers(const Url &place, Error *error = nullptr);
     bool areBookmarksDirty() const;
     /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
     /// the main thread.
@@ -524,6 +521,9 @@ private:
     bool deleteRowAndFiles();
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
+    /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
+    /// False when they can't be read now; then none may be saved over them.
+    bool takeBookmarksOfOthers(const Url &place, Error *error);
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
     void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.

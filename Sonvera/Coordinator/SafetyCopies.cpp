@@ -1,0 +1,45 @@
+#include "Sonvera/Coordinator/SafetyCopies.h"
+
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <algorithm>
+
+namespace {
+/// In bytes. With more, what is full is another disk, or a quota.
+constexpr qint64 LeastRoom = 64 << 20;
+} // namespace
+
+Url SafetyCopies::urlForFileNamed(const QString &name) {
+    if (!UserDefaults::isTrashcanEnabled())
+        return {};
+    return KT_uniqueFileURLWithName(
+        Paths::deletingPathExtension(name), u"wav"_qs, KTNSFileManagerTrash::defaultManager()->baseURL());
+}
+
+void SafetyCopies::add(const Url &url) {
+    KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(url);
+}
+
+bool SafetyCopies::removeOldest() {
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url folder = trash->baseURL();
+    const qint64 room = FileManager::defaultManager()
+                            .attributesOfFileSystem(folder.path())
+                            .value(FileAttribute::systemFreeSize)
+                            .toLongLong();
+    if (room >= LeastRoom)
+        return false;
+    const auto list = trash->recentList();
+    // The trash begins with what came last.
+    const QVariantList items = list->sortedItems();
+    const auto oldest = std::find_if(items.rbegin(), items.rend(), [&](const QVariant &item) {
+        // What the user threw away came from elsewhere.
+        return trash->originalURLForItemAtURL(trash->localURLForFileName(item.toString()))
+                   .deletingLastPathComponent()
+                   .path() == folder.path();
+    });
+    return oldest != items.rend() && list->removeItem(*oldest) != NotFound;
+}

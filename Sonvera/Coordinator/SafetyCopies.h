@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Platform/Kernel/Url.h"
+
+/// Second copies of what was recorded, in the trash, for the day when a memo's own file turns out damaged.
+namespace SafetyCopies {
+/// Where to put one. Null while the user wants none.
+Url urlForFileNamed(const QString &name);
+/// Once it's whole.
+void add(const Url &url);
+/// Makes room on a full disk. False when none is left, or the disk isn't full. Any thread.
+bool removeOldest();
+} // namespace SafetyCopies

@@ -1,0 +1,66 @@
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Files/Containers.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+
+#include <QDir>
+
+#include <sys/mount.h>
+
+namespace {
+/// A disk of 2 MB for all that the program keeps.
+class SmallDisk {
+public:
+    SmallDisk() {
+        const QByteArray path = m_folder.path().toUtf8();
+        isThere = ::mount("none", path.constData(), "tmpfs", 0, "size=2m") == 0;
+        qputenv("SONVERA_HOME", path);
+        Containers::reset();
+    }
+    ~SmallDisk() { ::umount2(m_folder.path().toUtf8().constData(), MNT_DETACH); }
+    bool isThere = false;
+
+private:
+    QTemporaryDir m_folder;
+};
+
+class FullDiskTest : public SmallDisk, public CoordinatorTest {
+protected:
+    /// Puts a file into the trash.
+    static void fill(const QString &name, qint64 size, const Url &origin = {}) {
+        const auto trash = KTNSFileManagerTrash::defaultManager();
+        const Url url = trash->baseURL().appendingPathComponent(name);
+        QFile file(url.path());
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(size, 'x')) == size);
+        file.close();
+        ASSERT_TRUE(trash->registerItemAtFileURL(url, origin));
+    }
+    static QStringList trashed() {
+        return QDir(KTNSFileManagerTrash::defaultManager()->baseURL().path()).entryList(QDir::Files);
+    }
+};
+} // namespace
+
+TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
+    if (!isThere)
+        GTEST_SKIP() << "No right to mount";
+    UserDefaults::setCompressNewRecordings(true);
+    UserDefaults::setTrashcanEnabled(true);
+    fill(u"Deleted.m4a"_qs, 1 << 18,
+        MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_qs));
+    fill(u"Older.wav"_qs, 1 << 19);
+    const auto memo = newMemo(u"Long"_qs, u"m4a"_qs);
+    memo->setSampleRate(48000);
+    memo->setNumberOfChannels(2);
+    load(memo, RecordingAudioManager::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    while (coordinator->isTaking() && coordinator->position() < 1000)
+        advance(5);
+    const double end = coordinator->position();
+    finishWork();
+    EXPECT_EQ(trashed(), QStringList(u"Deleted.m4a"_qs)) << "what the user threw away may be wanted";
+    EXPECT_EQ(errors.size(), 1);
+    // The simulated clock is ahead of the disk.
+    EXPECT_GT(memo->duration(), end - 30);
+    EXPECT_GT(memo->fileSize(), 1U << 20);
+}
