@@ -17,6 +17,7 @@
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
@@ -96,6 +97,7 @@ int main(int argc, char **argv) {
     registerQuillar();
     registerPasswordEncryption();
     registerSettingsScreens();
+    registerMemoServer();
     registerValueSelectors();
     registerTranscriptionScreens();
     registerTranscriptionEditor();

@@ -15,6 +15,13 @@ constexpr double secondsForOwnName = 60;
 
 const QString stateKey = QStringLiteral("state");
 const QString hostNameKey = QStringLiteral("hostName");
+
+/// The kinds of addresses by which nobody in the local network gets here. Loopback is one, unless the owner
+/// wants nothing else.
+unsigned unfitAddresses(const QString &interface) {
+    return KTNSSocketAddress::LinkLocal | KTNSSocketAddress::External |
+           (interface == u"lo" ? 0 : KTNSSocketAddress::Loopback);
+}
 } // namespace
 
 std::shared_ptr<KTNSLogger> KTNSHTTPServer::logger() {
@@ -61,8 +68,12 @@ quint16 KTNSHTTPServer::port() const {
 }
 
 void KTNSHTTPServer::setPort(quint16 port) {
-    if (port != this->port())
-        changeAndRestart([&] { m_port = m_initialPort = port; });
+    {
+        const std::lock_guard lock(monitor());
+        if (port == m_initialPort)
+            return;
+    }
+    changeAndRestart([&] { m_port = m_initialPort = port; });
 }
 
 QString KTNSHTTPServer::interface() const {
@@ -182,8 +193,7 @@ QList<KTNSHTTPServer::Connection> KTNSHTTPServer::allConnections() const {
 
 QString KTNSHTTPServer::preferredIPAddressString() const {
     const std::lock_guard lock(monitor());
-    const auto addresses = KTNSSocketAddress::sortAddresses(m_addresses,
-        KTNSSocketAddress::Loopback | KTNSSocketAddress::LinkLocal | KTNSSocketAddress::External);
+    const auto addresses = KTNSSocketAddress::sortAddresses(m_addresses, unfitAddresses(m_interface));
     return addresses.isEmpty() ? QString() : addresses.first().numericAddressString();
 }
 
@@ -241,15 +251,12 @@ std::optional<KTNSHTTPServer::Place> KTNSHTTPServer::findPlace() const {
         interface = localNetworkInterface();
     if (interface.isNull())
         return {};
-    // Loopback leads nowhere, unless it is what the owner wants.
-    const unsigned unfit = KTNSSocketAddress::LinkLocal | KTNSSocketAddress::External |
-                           (interface == u"lo" ? 0 : KTNSSocketAddress::Loopback);
     QList<KTNSSocketAddress> addresses;
     for (const KTNSSocketAddress &one :
         KTNSSocketAddress::addressesForInterface(interface).value_or(QList<KTNSSocketAddress>()))
         if (one.isIPv4() || one.isIPv6())
             addresses.append(one);
-    addresses = KTNSSocketAddress::sortAddresses(addresses, unfit);
+    addresses = KTNSSocketAddress::sortAddresses(addresses, unfitAddresses(interface));
     return addresses.isEmpty() ? std::nullopt : std::optional(Place{interface, addresses.first()});
 }
 

@@ -58,6 +58,7 @@ public:
     ~KTNSHTTPServer() override;
 
     // A change of these three starts a running server anew.
+    /// Where it is now: a start may have gone on to another one than it was given.
     quint16 port() const;
     void setPort(quint16 port);
     QString interface() const;

@@ -25,6 +25,10 @@ FileManager &files() {
 QString comparable(const Url &url) {
     return url.path().normalized(QString::NormalizationForm_C);
 }
+
+int transferStatus(bool isDone, bool replaces) {
+    return !isDone ? 409 : replaces ? 204 : 201;
+}
 } // namespace
 
 std::shared_ptr<KTNSWebDAVFileServer> KTNSWebDAVFileServer::sharedServer() {
@@ -111,23 +115,27 @@ bool KTNSWebDAVFileServer::createPlaceholder(const Url &url) {
     return m_fileManager->createFileAtURL(url, MappedFile(QByteArray("")));
 }
 
-bool KTNSWebDAVFileServer::copyItem(const Url &from, const Url &to, bool withContents, bool replaces) {
+int KTNSWebDAVFileServer::removeItem(const Url &url) {
+    return m_fileManager->removeItemAtURL(url) ? 204 : 400;
+}
+
+int KTNSWebDAVFileServer::copyItem(const Url &from, const Url &to, bool withContents, bool replaces) {
     const auto copy = [&] {
         return withContents ? m_fileManager->copyItemAtURL(from, to)
                             : m_fileManager->createDirectoryAtURL(to, false);
     };
     const QString source = pathOfURL(from), target = pathOfURL(to);
     if (replaces && withContents && !source.isNull())
-        return files().copyItemReplacing(source, target);
-    return replaces ? replaceItem(to, copy) : copy();
+        return transferStatus(files().copyItemReplacing(source, target), replaces);
+    return transferStatus(replaces ? replaceItem(to, copy) : copy(), replaces);
 }
 
-bool KTNSWebDAVFileServer::moveItem(const Url &from, const Url &to, bool replaces) {
+int KTNSWebDAVFileServer::moveItem(const Url &from, const Url &to, bool replaces) {
     const auto move = [&] { return m_fileManager->moveItemAtURL(from, to); };
     const QString source = pathOfURL(from), target = pathOfURL(to);
     if (replaces && !source.isNull())
-        return files().replaceItem(target, source);
-    return replaces ? replaceItem(to, move) : move();
+        return transferStatus(files().replaceItem(target, source), replaces);
+    return transferStatus(replaces ? replaceItem(to, move) : move(), replaces);
 }
 
 /// The old item steps aside, and comes back if nothing takes its place.
@@ -233,10 +241,12 @@ void KTNSWebDAVFileServer::startProcessingDelete(const Request &request, const C
         return replyNotFound(request, connection);
     if (isLocked(request->url(), request))
         return void(connection->replyWithStatusCode(423));
-    if (!m_fileManager->removeItemAtURL(url))
+    const int status = removeItem(url);
+    if (status == 400)
         return replyBadRequest(connection);
-    m_locks.removeLocks(lockPath(request->url()), {});
-    connection->replyWithStatusCode(204);
+    if (status == 204)
+        m_locks.removeLocks(lockPath(request->url()), {});
+    connection->replyWithStatusCode(status);
 }
 
 /// Where an item is to go.
@@ -280,8 +290,7 @@ void KTNSWebDAVFileServer::startProcessingCopy(const Request &request, const Con
         return;
     const bool isFolder = FileAttribute::isFolder(m_fileManager->attributesOfItemAtURL(transfer.from));
     const bool withContents = !isFolder || request->valueForHeaderName(QStringLiteral("Depth")) != u"0";
-    const bool isDone = copyItem(transfer.from, transfer.to, withContents, transfer.replaces);
-    connection->replyWithStatusCode(!isDone ? 409 : transfer.replaces ? 204 : 201);
+    connection->replyWithStatusCode(copyItem(transfer.from, transfer.to, withContents, transfer.replaces));
 }
 
 void KTNSWebDAVFileServer::startProcessingMove(const Request &request, const Connection &connection) {
@@ -290,9 +299,9 @@ void KTNSWebDAVFileServer::startProcessingMove(const Request &request, const Con
         return void(connection->replyWithStatusCode(423));
     if (!readTransfer(request, connection, transfer))
         return;
-    if (!moveItem(transfer.from, transfer.to, transfer.replaces))
-        return void(connection->replyWithStatusCode(409));
+    const int status = moveItem(transfer.from, transfer.to, transfer.replaces);
     // What comes to stand there later is another item.
-    m_locks.removeLocks(lockPath(request->url()), {});
-    connection->replyWithStatusCode(transfer.replaces ? 204 : 201);
+    if (status < 300)
+        m_locks.removeLocks(lockPath(request->url()), {});
+    connection->replyWithStatusCode(status);
 }

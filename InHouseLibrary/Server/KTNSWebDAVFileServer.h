@@ -69,9 +69,11 @@ protected:
     virtual int storeUpload(const QString &file, const Url &url, bool replaces);
     /// An empty file, for a client that is about to write it.
     virtual bool createPlaceholder(const Url &url);
-    /// In the place of what stands there, if it replaces that.
-    virtual bool copyItem(const Url &from, const Url &to, bool withContents, bool replaces);
-    virtual bool moveItem(const Url &from, const Url &to, bool replaces);
+    /// Answers the status.
+    virtual int removeItem(const Url &url);
+    // In the place of what stands there, if they replace that. They answer the status.
+    virtual int copyItem(const Url &from, const Url &to, bool withContents, bool replaces);
+    virtual int moveItem(const Url &from, const Url &to, bool replaces);
 
     /// Whether the client may not change the item, for want of a lock's token.
     bool isLocked(const Url &remoteUrl, const Request &request);

@@ -336,6 +336,12 @@ Defaults::~Defaults() {
     synchronize();
 }
 
+bool Defaults::isKnown(const QString &key) const {
+    const std::lock_guard lock(d->mutex);
+    const auto secret = d->secrets.find(key);
+    return secret == d->secrets.end() || secret->second.isRead || d->stored.contains(key);
+}
+
 QVariant Defaults::value(const QString &key) const {
     d->readSecretIfNeeded(key);
     return d->value(key);

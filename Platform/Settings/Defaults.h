@@ -41,6 +41,9 @@ public:
     /// is used; its first use may take as long as the user needs to unlock them. While they can't be reached,
     /// a value that was set stays in memory and is written with the next change.
     void keepSecret(const QString &key);
+    /// False for a secret that nobody has asked for yet, or couldn't reach. The main thread doesn't ask for
+    /// it: that may take long, and then a missing value doesn't say that there is none.
+    bool isKnown(const QString &key) const;
 
     /// Comes on the main thread when one of these keys has another value, whoever set it; several changes at
     /// once come once.

@@ -263,6 +263,29 @@ void MemoImport::importData(
     });
 }
 
+Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, const QString &path,
+    const QString &name, const std::function<bool()> &prepare, Error *error) {
+    Recording::Pointer memo;
+    queue()->sync([&] {
+        FileManager &files = FileManager::defaultManager();
+        const QString folder = makeFolderInInbox(error);
+        const Url file = Url::fromFilePath(folder, true).appendingPathComponent(name);
+        if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
+            files.removeItem(path);
+        } else if (!makeReadable(file, error) || !prepare()) {
+            files.removeItem(file.path());
+        } else {
+            memo = list->addRecordingFromURL(file);
+            if (!memo)
+                fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        }
+        // It stays while it holds something.
+        if (!folder.isNull())
+            QDir().rmdir(folder);
+    });
+    return memo;
+}
+
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
     queue()->sync([&] {
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);

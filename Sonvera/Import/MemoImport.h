@@ -23,6 +23,13 @@ void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Co
 bool canImport(const QMimeData *data);
 void importData(const RecordingList::Pointer &list, const QMimeData *data, Completion completion = {});
 
+/// Makes a memo of a file of the application's own, whose name is to be `name`, and moves it there. When it
+/// holds sound, `prepare` is called first; if that answers false, there is no memo. Null with an error on
+/// failure: the file is gone then, unless it holds sound, which becomes a memo with the next start. Not for
+/// the main thread.
+Recording::Pointer takeFile(const RecordingList::Pointer &list, const QString &path, const QString &name,
+    const std::function<bool()> &prepare, Error *error = nullptr);
+
 /// Files given to the application are copied here first; what an earlier run has left becomes memos now. Not
 /// for the main thread.
 void importInbox(const RecordingList::Pointer &list);

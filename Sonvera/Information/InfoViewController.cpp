@@ -6,11 +6,13 @@
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextScale.h"
+#include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Settings/Bundle.h"
 #include "Sonvera/Information/HelpTOCController.h"
 #include "Sonvera/Information/RunningOperationsViewController.h"
+#include "Sonvera/Serving/MemoSharing.h"
 
 #include <QIcon>
 #include <QPainter>
@@ -61,6 +63,8 @@ InfoViewController::InfoViewController()
     if (!tutorial.isEmpty())
         m_rows << Row{localizedText(QStringLiteral("Information-Tutorial")),
             [tutorial] { KTUIWebViewController::openOutside(Url::fromString(tutorial)); }};
+    if (ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")))
+        m_rows << Row{localizedText(QStringLiteral("Settings-Sharing")), {}};
 }
 
 void InfoViewController::push(const std::shared_ptr<ViewController> &screen) {
@@ -91,13 +95,21 @@ TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath 
         return table->dequeue<ProgramCell>(QStringLiteral("Program"));
     auto *cell = table->dequeue<KTUIDetailTableViewCell>(QStringLiteral("Row"));
     cell->setName(m_rows[path.row].title);
-    cell->setAccessory(TableViewCell::Accessory::Disclosure);
-    cell->setType(KTUIDetailTableViewCell::Type::Plain);
+    if (m_rows[path.row].open) {
+        cell->setAccessory(TableViewCell::Accessory::Disclosure);
+        cell->setType(KTUIDetailTableViewCell::Type::Plain);
+        return cell;
+    }
+    cell->setAccessory(TableViewCell::Accessory::None);
+    cell->setString(MemoSharing::shared()->address());
+    cell->setValueAlignment(Qt::AlignRight);
+    cell->setValueEnabled(false);
+    showMemoAddressIn(table);
     return cell;
 }
 
 bool InfoViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    return path.section > 0;
+    return path.section > 0 && m_rows[path.row].open;
 }
 
 void InfoViewController::didSelectRow(TableView *table, const IndexPath &path) {

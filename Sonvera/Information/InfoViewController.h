@@ -18,6 +18,7 @@ public:
 private:
     struct Row {
         QString title;
+        /// None for a row that only tells something.
         std::function<void()> open;
     };
     void push(const std::shared_ptr<ViewController> &screen);

@@ -23,6 +23,7 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Recording/FinishedRecording.h"
+#include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -142,8 +143,14 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
         KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers));
     m_observations.push_back(UserDefaults::follow(
         {UserDefaults::isUseiCloud}, [this] { m_list->updateAndAddRecordingsForReferenceLocations(); }));
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::isWebDAVServerEnabled, UserDefaults::webDAVServerPreferedHTTPPort,
+                                 UserDefaults::isWebDAVServerRequiresAuthentication,
+                                 UserDefaults::webDAVUserName, UserDefaults::webDAVPassword},
+            [this] { serveMemos(); }));
     observe(AppLifecycle::didEnterBackground, &SonveraAppDelegate::didEnterBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
+    observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
     observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
     NotificationManager::sharedManager()->setOpenHandler([this](const QString &uid) { showReminder(uid); });
 
@@ -216,6 +223,8 @@ void SonveraAppDelegate::showMessages() {
 void SonveraAppDelegate::finishStartup() {
     SetupManager::noteRun();
     DispatchQueue::global()->async(loadAudioLibraries);
+    if (!SetupManager::sharedManager()->isFirstRun())
+        serveMemos();
     if (UserDefaults::isUseiCloud())
         DispatchQueue::global()->async([] {
             if (!MemoFolders::isCloudFolderInReach())
@@ -261,6 +270,11 @@ void SonveraAppDelegate::applySettings() {
         UserDefaults::screenSleepType() == ScreenStaysOn);
 }
 
+void SonveraAppDelegate::serveMemos() {
+    if (AppLifecycle::shared()->state() < AppLifecycle::State::Background)
+        MemoSharing::shared()->update();
+}
+
 void SonveraAppDelegate::didEnterBackground() {
     if (!m_coordinator->isRunning())
         m_coordinator->stop();
@@ -270,6 +284,7 @@ void SonveraAppDelegate::didEnterBackground() {
 void SonveraAppDelegate::willTerminate() {
     UserDefaults::standardUserDefaults().setTroubleHandler({});
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
+    MemoSharing::shared()->stop();
     // Whoever still has a memo's file can't keep the program from ending.
     MemoFileLock::limitWaits();
     m_list->closeDatabase();

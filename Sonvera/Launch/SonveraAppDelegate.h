@@ -36,6 +36,7 @@ private:
     void showReminder(const QString &uid);
     void showMemo(const Recording::Pointer &memo, bool startsPlaying);
     void applySettings();
+    void serveMemos();
     void didEnterBackground();
     void willTerminate();
     void observe(const QString &notification, void (SonveraAppDelegate::*call)());

@@ -9,6 +9,7 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/AudioSourceSelector.h"
 #include "Sonvera/Settings/CloudSetting.h"
 #include "Sonvera/Settings/LostPicturesViewController.h"
@@ -105,6 +106,19 @@ void correctPort(const Call &call) {
     port = std::clamp(port.toLongLong(), lowestPort, highestPort);
 }
 
+// At once, so that the address appears.
+void shareMemos(const Call &call) {
+    UserDefaults::setWebDAVServerEnabled(
+        call.values->value(UserDefaults::isWebDAVServerEnabled.key()).toBool());
+}
+
+void showMemoAddress(const Call &call) {
+    call.cell->setString(MemoSharing::shared()->address());
+    call.cell->setValueEnabled(false);
+    if (auto *table = call.cell->tableView())
+        showMemoAddressIn(table);
+}
+
 bool hasScreen(const char *className) {
     return ClassRegistry::shared().contains(QString::fromLatin1(className), KTUIControllerPurpose);
 }
@@ -125,6 +139,8 @@ void SettingsHelper::init() {
         [] { return ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")); });
 
     addAction(QStringLiteral("correctPort"), correctPort);
+    addAction(QStringLiteral("shareMemos"), shareMemos);
+    addAction(QStringLiteral("showMemoAddress"), showMemoAddress);
     addAction(QStringLiteral("emptyTrash"), emptyTrash);
     addAction(QStringLiteral("findLostMemos"), [](const Call &call) { findMemos(call, false); });
     addAction(QStringLiteral("synchronizeCloudMemos"), [](const Call &call) { findMemos(call, true); });

@@ -7,6 +7,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/LostPicturesViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Settings/TrashViewController.h"
@@ -25,6 +26,10 @@ std::shared_ptr<NavigationController> showSettings(Stage &stage) {
     static const bool isRegistered = [] {
         registerSharedClasses();
         registerSettingsScreens();
+        registerMemoServer();
+        for (const auto &server :
+            {SVWebDAVRecordingServer::sharedServer(), SVWebDAVRecordingServer::sharedHTTPSServer()})
+            server->setInterface(QStringLiteral("lo"));
         return true;
     }();
     Q_UNUSED(isRegistered)
@@ -79,6 +84,20 @@ const Scene lock("lock-settings", [](Stage &stage) {
     }
     stage.wait();
     store.remove(KTUILockViewControllerCodeKey);
+});
+
+const Scene sharing("wifi-access", [](Stage &stage) {
+    UserDefaults::setWebDAVServerEnabled(true);
+    choose(stage, showSettings(stage), QStringLiteral("Wi‑Fi access"));
+    const auto &server = *SVWebDAVRecordingServer::sharedServer();
+    MainLoop::shared().runUntil(
+        [&] {
+            return server.state() == KTNSHTTPServer::Running &&
+                   !server.authenticationManager()->singlePassword().isEmpty();
+        },
+        20);
+    stage.wait();
+    UserDefaults::setWebDAVServerEnabled(false);
 });
 
 const Scene choices(

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Server/KTNSHTTPConnection.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 
 #include <QByteArrayList>
 
@@ -44,7 +45,9 @@ inline QByteArray answersTo(
     QByteArray answers;
     Semaphore ended;
     make<KTNSHTTPConnection>(std::make_shared<MemorySocket>(pieces, answers, ended), server)->open();
-    ended.wait();
+    // Some handlers need the main thread, which is the test's.
+    while (!ended.wait(0.001))
+        MainLoop::shared().runPending();
     for (qsizetype date = answers.indexOf("\nDate: "); date >= 0; date = answers.indexOf("\nDate: ", date))
         answers.remove(date, answers.indexOf('\n', date + 1) - date);
     return answers;

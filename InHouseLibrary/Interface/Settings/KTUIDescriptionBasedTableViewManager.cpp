@@ -9,6 +9,8 @@
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 #include "Platform/Settings/Defaults.h"
 
@@ -256,7 +258,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
     } else if (type == CellTypeToggleSwitchSpecifier) {
         cell->setToggle(valueForEntry(entry).toBool());
     } else if (type == CellTypeTextFieldSpecifier) {
-        setUpTextField(cell, entry);
+        setUpTextField(table, cell, entry);
     } else if (type == CellTypeChildPaneSpecifier || type == CellTypeViewControllerSpecifier) {
         setUpOpeningRow(cell, textForOpeningEntry(entry));
     } else if (type == CellTypeMultiValueSpecifier) {
@@ -308,12 +310,32 @@ void Manager::setUpSlider(KTUIDetailTableViewCell *cell, const QVariantMap &entr
     }
 }
 
-void Manager::setUpTextField(KTUIDetailTableViewCell *cell, const QVariantMap &entry) {
-    cell->setString(valueForEntry(entry).toString());
+void Manager::setUpTextField(TableView *table, KTUIDetailTableViewCell *cell, const QVariantMap &entry) {
+    const QString key = entry.value(KeyKey).toString();
+    const bool isKnown =
+        !m_loadsUnknownValues || m_defaults->contains(key) || Defaults::standard().isKnown(key);
+    if (!isKnown)
+        loadSecret(table, key);
+    cell->setValueEnabled(isKnown);
+    cell->setString(isKnown ? valueForEntry(entry).toString() : QString());
     auto *field = cell->rightTF();
     field->setInputMethodHints(inputHints(entry));
     field->setEchoMode(entry.value(KeyTextFieldSecure).toBool() ? QLineEdit::Password : QLineEdit::Normal);
     field->setPlaceholderText(textFor(entry, KeyTextFieldPlaceholder));
+}
+
+/// Once: while the user doesn't unlock it, the row stays empty and can't be changed.
+void Manager::loadSecret(TableView *table, const QString &key) {
+    if (m_askedSecrets.contains(key))
+        return;
+    m_askedSecrets.insert(key);
+    DispatchQueue::global()->async([key, shown = QPointer(table)] {
+        Defaults::standard().value(key);
+        MainLoop::shared().post([shown] {
+            if (shown)
+                shown->reloadData();
+        });
+    });
 }
 
 void Manager::setUpOpeningRow(KTUIDetailTableViewCell *cell, const QString &value) {

@@ -97,7 +97,8 @@ private:
     Choices choicesForEntry(const QVariantMap &entry) const;
 
     void setUpSlider(KTUIDetailTableViewCell *cell, const QVariantMap &entry);
-    void setUpTextField(KTUIDetailTableViewCell *cell, const QVariantMap &entry);
+    void setUpTextField(TableView *table, KTUIDetailTableViewCell *cell, const QVariantMap &entry);
+    void loadSecret(TableView *table, const QString &key);
     void setUpOpeningRow(KTUIDetailTableViewCell *cell, const QString &value);
 
     void openController(const QVariantMap &entry);
@@ -119,6 +120,7 @@ private:
     /// The one whose choices are open.
     QVariantMap m_openEntry;
     bool m_loadsUnknownValues = false;
+    QSet<QString> m_askedSecrets;
 };
 
 /// A slider that descriptions can name: registered under its class name.

@@ -1,0 +1,201 @@
+#include "Sonvera/Serving/MemoSharing.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Interface/TableView.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QEvent>
+#include <QRandomGenerator>
+
+namespace {
+/// Where a server may listen whose own port only the system's programs get.
+constexpr quint16 otherSecurePort = 8443;
+constexpr int passwordLength = 8;
+
+QString randomPassword() {
+    // Without those that look alike.
+    static const QString characters = u"abcdefghijkmnpqrstuvwxyz23456789"_qs;
+    QString password;
+    for (int i = 0; i < passwordLength; ++i)
+        password += characters[QRandomGenerator::system()->bounded(characters.size())];
+    return password;
+}
+
+/// Reads and makes passwords, one at a time. May wait for the user, who has to unlock his secrets.
+const std::shared_ptr<DispatchQueue> &passwordQueue() {
+    static const auto queue = DispatchQueue::serial(u"memo server's password"_qs);
+    return queue;
+}
+
+bool isSecure(const KTNSHTTPServerDelegate::Server &server) {
+    return server == SVWebDAVRecordingServer::sharedHTTPSServer();
+}
+} // namespace
+
+const std::shared_ptr<MemoSharing> &MemoSharing::shared() {
+    static const auto &sharing = *new auto(make<MemoSharing>());
+    return sharing;
+}
+
+void MemoSharing::update() {
+    const bool shares = UserDefaults::isWebDAVServerEnabled();
+    if (!shares && m_watchers.empty())
+        return stop();
+    if (!m_server)
+        begin();
+    const bool asksForPassword = UserDefaults::isWebDAVServerRequiresAuthentication();
+    for (const auto &server : {m_server, m_secureServer}) {
+        server->setEnabled(shares);
+        server->authenticationManager()->setUsesDigestAuthentication(asksForPassword);
+        server->authenticationManager()->setSingleUser(UserDefaults::webDAVUserName());
+    }
+    if (asksForPassword)
+        preparePassword();
+    m_server->setPort(quint16(UserDefaults::webDAVServerPreferedHTTPPort()));
+    if (m_server->state() == KTNSHTTPServer::Stopped || m_server->state() == KTNSHTTPServer::Failed)
+        m_server->startWithMaxRetries(5, true);
+    addressMayHaveChanged();
+}
+
+void MemoSharing::begin() {
+    m_server = SVWebDAVRecordingServer::sharedServer();
+    m_secureServer = SVWebDAVRecordingServer::sharedHTTPSServer();
+    for (const auto &server : {m_server, m_secureServer})
+        server->setDelegate(sharedFrom(this));
+    for (const QString &key : {u"state"_qs, u"hostName"_qs})
+        m_observations.push_back(
+            m_server->observe(key, whileAlive(this, [](MemoSharing &self, const Change &) {
+                onMainWhileAlive(&self, &MemoSharing::addressMayHaveChanged);
+            })));
+}
+
+void MemoSharing::stop() {
+    if (!m_server)
+        return;
+    m_secureServer->stop();
+    m_server->stop();
+}
+
+void MemoSharing::preparePassword() {
+    passwordQueue()->async(whileAlive(this, [](MemoSharing &self) {
+        QString password = UserDefaults::webDAVPassword();
+        // One that can't be reached now is no missing one.
+        if (password.isEmpty() &&
+            UserDefaults::standardUserDefaults().isKnown(UserDefaults::webDAVPassword.key())) {
+            password = randomPassword();
+            UserDefaults::setWebDAVPassword(password);
+        }
+        for (const auto &server :
+            {SVWebDAVRecordingServer::sharedServer(), SVWebDAVRecordingServer::sharedHTTPSServer()})
+            server->authenticationManager()->setSinglePassword(password);
+        onMainWhileAlive(&self, &MemoSharing::addressMayHaveChanged);
+    }));
+}
+
+// The address
+
+QString MemoSharing::address() const {
+    return m_server ? m_server->connectionDescriptionString() : QString();
+}
+
+std::shared_ptr<void> MemoSharing::watchAddress(std::function<void()> changed) {
+    const auto place = m_watchers.insert(m_watchers.end(), std::move(changed));
+    update();
+    return {this, [self = sharedFrom(this), place](void *) {
+                self->m_watchers.erase(place);
+                self->update();
+            }};
+}
+
+void MemoSharing::addressMayHaveChanged() {
+    // They may go, and others come.
+    const Watchers watchers = m_watchers;
+    for (const auto &changed : watchers)
+        changed();
+}
+
+namespace {
+/// The table's: goes with it.
+class AddressWatcher : public QObject {
+public:
+    explicit AddressWatcher(TableView *table)
+        : QObject(table)
+        , m_table(table) {
+        table->installEventFilter(this);
+        follow();
+    }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
+            // The table is just about to be filled or taken down.
+            MainLoop::shared().post([self = QPointer(this)] {
+                if (self)
+                    self->follow();
+            });
+        return false;
+    }
+
+private:
+    void follow() {
+        if (!m_table->isVisible())
+            m_watch = nullptr;
+        else if (!m_watch)
+            m_watch = MemoSharing::shared()->watchAddress([table = m_table] { table->reloadData(); });
+    }
+
+    TableView *const m_table;
+    std::shared_ptr<void> m_watch;
+};
+} // namespace
+
+void showMemoAddressIn(TableView *table) {
+    for (const QObject *child : table->children())
+        if (dynamic_cast<const AddressWatcher *>(child))
+            return;
+    new AddressWatcher(table);
+}
+
+// What the servers say, on their threads
+
+void MemoSharing::serverDidStart(const Server &server) {
+    if (isSecure(server))
+        return;
+    const auto secure = SVWebDAVRecordingServer::sharedHTTPSServer();
+    if (secure->state() == KTNSHTTPServer::Starting || secure->state() == KTNSHTTPServer::Running)
+        return;
+    if (const QString name = server->hostName(); !name.isNull())
+        secure->provideHostNameHint(name);
+    secure->setAutomaticIdentityFromHostName(true);
+    secure->startWithCompletion([weak = std::weak_ptr(secure)](const Error &error) {
+        const auto self = weak.lock();
+        if (!self || !error.is(PosixErrorDomain, EACCES))
+            return;
+        self->setPort(otherSecurePort);
+        self->startWithMaxRetries(5, true);
+    });
+}
+
+void MemoSharing::serverDidFailWithError(const Server &, const Error &error) {
+    if (error.is(KTNSHTTPServerErrorDomain, KTNSHTTPServer::NotEnabled))
+        onMainWhileAlive(this, &MemoSharing::offerToShare);
+}
+
+void MemoSharing::offerToShare() {
+    if (std::exchange(m_hasOffered, true))
+        return;
+    const auto alert =
+        KTUIAlertControllerManager::alertControllerWithTitle(localizedText(u"Serving-OfferTitle"_qs),
+            localizedText(u"Serving-OfferMessage"_qs), KTUIAlertControllerManager::Style::Alert);
+    alert->addCancelActionWithTitle();
+    alert->addActionWithTitle(localizedText(u"Settings-ServerEnabled"_qs), AlertAction::Style::Default,
+        [](const auto &) { UserDefaults::setWebDAVServerEnabled(true); });
+    alert->tryPresentInKeyWindow();
+}
+
+void registerMemoServer() {
+    ClassRegistry::shared().add(
+        u"SVWebDAVRecordingServer"_qs, [] { return SVWebDAVRecordingServer::sharedServer(); });
+}

@@ -1,0 +1,264 @@
+#include "Sonvera/Serving/SVFileManager.h"
+
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Paths.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Import/MemoImport.h"
+#include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/Files/MemoFormats.h"
+
+namespace {
+/// As long as a client may hold a lock without saying so again.
+constexpr double placeholderSeconds = 600;
+
+FileManager &files() {
+    return FileManager::defaultManager();
+}
+
+/// The names below the root: none for the root itself.
+QStringList partsOf(const Url &url) {
+    return url.path().split(u'/', Qt::SkipEmptyParts);
+}
+
+bool isPictures(const QStringList &parts) {
+    return !parts.isEmpty() && parts.first() == Bookmark::relativeImageFilePath();
+}
+
+/// The name of a memo's file; null for what can't be one.
+QString nameOf(const Url &url) {
+    const QStringList parts = partsOf(url);
+    return parts.size() == 1 && !isPictures(parts) ? parts.first() : QString();
+}
+
+QVariantMap placeholderAttributes() {
+    return {{FileAttribute::type, FileAttribute::typeRegular}, {FileAttribute::size, 0}};
+}
+
+/// Attributes as stores give them.
+QVariantMap named(QVariantMap attributes, const QString &name) {
+    if (!attributes.isEmpty())
+        attributes.insert(KTNSFileName, name);
+    return attributes;
+}
+
+bool isServed(const Recording &recording) {
+    return !recording.isDeleted() && !recording.fileName().isEmpty() &&
+           !recording.containsSourceFileDescriptions();
+}
+} // namespace
+
+// What there is
+
+Recording::Pointer SVFileManager::recordingForURL(const Url &url) const {
+    const QString name = nameOf(url);
+    if (name.isEmpty())
+        return nullptr;
+    // Files are named as our own names are written, whatever the client has made of one.
+    for (const QString &form : {name, name.normalized(QString::NormalizationForm_D),
+             name.normalized(QString::NormalizationForm_C), sanitizeFileName(name)}) {
+        const auto recording = m_list->recordingForFileName(form);
+        // A name may also be that of a part.
+        if (recording && recording->fileName() == form && isServed(*recording))
+            return recording;
+    }
+    return nullptr;
+}
+
+KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
+    const QStringList parts = partsOf(url);
+    if (isPictures(parts) && parts.size() == 2)
+        return KTNSData64::dataWithContentsOfMappedFile(
+            Bookmark::absoluteImageFilePathFromFileName(parts.last()));
+    if (const auto recording = recordingForURL(url)) {
+        // Only for the opening: whoever saves the memo meanwhile puts another file in its place.
+        const MemoFileAccess access = recording->coordinateReadingURLError();
+        return access ? KTNSData64::dataWithContentsOfMappedFile(access.url().path()) : KTNSData64();
+    }
+    return hasPlaceholder(nameOf(url)) ? KTNSData64::data() : KTNSData64();
+}
+
+QVariantMap SVFileManager::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
+    const QStringList parts = partsOf(url);
+    QVariantMap attributes;
+    if (parts.isEmpty())
+        attributes = files().attributesOfItem(Containers::documents());
+    else if (isPictures(parts) && parts.size() == 1)
+        attributes = files().attributesOfItem(Bookmark::absoluteImagesFilePath());
+    else if (isPictures(parts) && parts.size() == 2)
+        attributes = files().attributesOfItem(Bookmark::absoluteImageFilePathFromFileName(parts.last()));
+    else if (const auto recording = recordingForURL(url))
+        attributes = files().attributesOfItem(recording->currentURL().path());
+    else if (hasPlaceholder(nameOf(url)))
+        attributes = placeholderAttributes();
+    if (attributes.isEmpty())
+        *error = Error::cocoa(CocoaError::FileReadNoSuchFile, url.path());
+    return named(attributes, url.lastPathComponent());
+}
+
+std::optional<QStringList> SVFileManager::doContentsOfDirectory(
+    const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &) {
+    const QStringList parts = partsOf(url);
+    QStringList names;
+    AttributesList all;
+    const auto add = [&](const QString &name, const QVariantMap &attributes) {
+        if (attributes.isEmpty())
+            return;
+        names.append(name);
+        all.append(named(attributes, name));
+    };
+    if (parts.isEmpty()) {
+        for (const auto &recording : m_list->arrayCopy())
+            if (isServed(*recording))
+                add(recording->fileName(), files().attributesOfItem(recording->currentURL().path()));
+        for (const QString &name : placeholders())
+            add(name, placeholderAttributes());
+        add(Bookmark::relativeImageFilePath(), files().attributesOfItem(Bookmark::absoluteImagesFilePath()));
+    } else if (isPictures(parts) && parts.size() == 1) {
+        const QString folder = Bookmark::absoluteImagesFilePath();
+        for (const QString &name : files().contentsOfFolder(folder, error))
+            add(name, files().attributesOfItem(folder + u'/' + name));
+    } else {
+        *error = Error::cocoa(CocoaError::FileReadNoSuchFile, url.path());
+    }
+    if (*error)
+        return std::nullopt;
+    if (contentsAttributes)
+        *contentsAttributes = all;
+    return names;
+}
+
+QVariantMap SVFileManager::doAttributesOfFileSystem(const Url &, Error *error, const Progress &) {
+    return files().attributesOfFileSystem(Containers::documents(), error);
+}
+
+// Names that are taken for a file to come
+
+QStringList SVFileManager::placeholders() const {
+    const std::lock_guard lock(monitor());
+    m_placeholders.removeIf([](std::pair<const QString &, Date &> one) {
+        return one.second.secondsSinceNow() < -placeholderSeconds;
+    });
+    return m_placeholders.keys();
+}
+
+bool SVFileManager::hasPlaceholder(const QString &name) const {
+    return placeholders().contains(name.normalized(QString::NormalizationForm_C));
+}
+
+void SVFileManager::removePlaceholder(const QString &name) {
+    const std::lock_guard lock(monitor());
+    m_placeholders.remove(name.normalized(QString::NormalizationForm_C));
+}
+
+SVFileManager::Result SVFileManager::createPlaceholder(const Url &url) {
+    const Result result = canCreateFile(url);
+    if (result == Result::Done && !recordingForURL(url)) {
+        const std::lock_guard lock(monitor());
+        m_placeholders.insert(nameOf(url).normalized(QString::NormalizationForm_C), Date::now());
+    }
+    return result;
+}
+
+// Changes
+
+SVFileManager::Result SVFileManager::canCreateFile(const Url &url) const {
+    const QString name = nameOf(url);
+    if (name.isEmpty())
+        return Result::Refused;
+    if (!MemoFormats::fileExtensionIsRecognized(Paths::pathExtension(name)))
+        return Result::NoSound;
+    const auto replaced = recordingForURL(url);
+    return replaced && isInUse(replaced) ? Result::InUse : Result::Done;
+}
+
+bool SVFileManager::isInUse(const Recording::Pointer &recording) {
+    bool isLoaded = false;
+    MainLoop::shared().runNow(
+        [&] { isLoaded = RecordingAudioManager::sharedRecordingAudioManager()->recording() == recording; });
+    return isLoaded;
+}
+
+SVFileManager::Result SVFileManager::erase(const Recording::Pointer &recording) {
+    Result result = Result::Done;
+    Semaphore ended;
+    // The user may load the memo at any moment: on the main thread.
+    MainLoop::shared().runNow([&] {
+        if (isInUse(recording)) {
+            result = Result::InUse;
+            ended.signal();
+            return;
+        }
+        m_list->eraseAndRemoveRecording(recording, [&](const QList<Recording::Pointer> &remaining) {
+            if (!remaining.isEmpty())
+                result = Result::Failed;
+            ended.signal();
+        });
+    });
+    ended.wait();
+    return result;
+}
+
+SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &url) {
+    if (files().attributesOfItem(path).value(FileAttribute::size).toLongLong() == 0)
+        return createPlaceholder(url);
+    Result result = canCreateFile(url);
+    if (result != Result::Done)
+        return result;
+    result = Result::Failed;
+    Error error;
+    const auto memo = MemoImport::takeFile(
+        m_list, path, nameOf(url),
+        [&] {
+            const auto replaced = recordingForURL(url);
+            result = replaced ? erase(replaced) : Result::Done;
+            return result == Result::Done;
+        },
+        &error);
+    if (memo)
+        removePlaceholder(nameOf(url));
+    else if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
+        return Result::NoSound;
+    return memo || result != Result::Done ? result : Result::Failed;
+}
+
+SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &to) {
+    const auto recording = recordingForURL(from);
+    if (const Result result = recording ? canCreateFile(to) : Result::Refused; result != Result::Done)
+        return result;
+    const QString copy = files().createTemporaryFolder(recording->currentURL().path());
+    const MemoFileAccess access = recording->coordinateReadingURLError();
+    const bool isCopied = access && files().copyItem(access.url().path(), copy + QStringLiteral("/copy"));
+    const Result result = isCopied ? takeFile(copy + QStringLiteral("/copy"), to) : Result::Failed;
+    files().removeItem(copy);
+    return result;
+}
+
+SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url &to) {
+    const auto recording = recordingForURL(from);
+    const QString name = nameOf(to);
+    // The sound stays what it is.
+    if (!recording || Paths::pathExtension(name).compare(recording->format(), Qt::CaseInsensitive) != 0)
+        return Result::Refused;
+    const auto replaced = recordingForURL(to);
+    if (const Result result = replaced && replaced != recording ? erase(replaced) : Result::Done;
+        result != Result::Done)
+        return result;
+    recording->setTitle(Paths::deletingPathExtension(name));
+    return recording->commitSynchronously(true) ? Result::Done : Result::Failed;
+}
+
+SVFileManager::Result SVFileManager::removeRecording(const Url &url) {
+    if (const auto recording = recordingForURL(url))
+        return erase(recording);
+    if (!hasPlaceholder(nameOf(url)))
+        return Result::Refused;
+    removePlaceholder(nameOf(url));
+    return Result::Done;
+}
+
+bool SVFileManager::doRemoveItem(const Url &url, Error *error, const Progress &) {
+    return removeRecording(url) == Result::Done ||
+           ::fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, url.path()));
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "InHouseLibrary/Server/KTNSData64.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "SonveraShared/Model/RecordingList.h"
+
+/// The memos as files in one folder, each under the name of its sound file, for the network's other devices.
+/// Beside them lies "Images" with the pictures of bookmarks, which can only be read. Folders can't be made,
+/// and a memo appears once its sound is one file.
+class SVFileManager : public KTNSFileManager {
+public:
+    /// What became of a wish. The item is as it was unless it's Done.
+    enum class Result { Done, Refused, InUse, NoSound, Failed };
+
+    void init(const RecordingList::Pointer &list) { m_list = list; }
+
+    /// Null when there is none.
+    Recording::Pointer recordingForURL(const Url &url) const;
+    /// Null when there is no such file. Nobody has to wait for whoever reads it.
+    KTNSData64 dataWithContentsOfURL(const Url &url) const;
+
+    /// Whether a file of this name could become a memo now.
+    Result canCreateFile(const Url &url) const;
+    /// Makes a memo of a complete file, which is moved, in the place of the one that has the name. An empty
+    /// file only keeps the name for a while.
+    Result takeFile(const QString &path, const Url &url);
+    Result createPlaceholder(const Url &url);
+    Result copyRecording(const Url &from, const Url &to);
+    /// Gives the memo a title and its file a name.
+    Result renameRecording(const Url &from, const Url &to);
+    /// Deletes it as the user would.
+    Result removeRecording(const Url &url);
+
+protected:
+    std::optional<QStringList> doContentsOfDirectory(
+        const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
+    QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
+    bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;
+    QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress) override;
+
+private:
+    static bool isInUse(const Recording::Pointer &recording);
+    Result erase(const Recording::Pointer &recording);
+    QStringList placeholders() const;
+    bool hasPlaceholder(const QString &name) const;
+    void removePlaceholder(const QString &name);
+
+    RecordingList::Pointer m_list;
+    /// Names, with the moments at which they were taken. Guarded by the monitor.
+    mutable QHash<QString, Date> m_placeholders;
+};

@@ -1,0 +1,140 @@
+#include "Sonvera/Serving/SVWebDAVRecordingServer.h"
+
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Settings/Bundle.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QLocale>
+
+namespace {
+constexpr quint16 usualPort = 8080, securePort = 443;
+
+int statusFor(SVFileManager::Result result, int done) {
+    switch (result) {
+    case SVFileManager::Result::Done:
+        return done;
+    case SVFileManager::Result::Refused:
+        return 403;
+    case SVFileManager::Result::InUse:
+        return 423;
+    case SVFileManager::Result::NoSound:
+        return 415;
+    case SVFileManager::Result::Failed:
+        break;
+    }
+    return 500;
+}
+
+QString detailsOf(const Recording &recording, quint64 size) {
+    static const DatePattern day = DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
+    QStringList details;
+    if (const auto date = recording.date())
+        details << day.text(*date);
+    details << NumberText::playingTime(recording.duration())
+            << QLocale().formattedDataSize(
+                   qint64(size), size >= 10'000'000 ? 0 : 1, QLocale::DataSizeSIFormat);
+    return details.join(QStringLiteral(" · "));
+}
+
+/// What stands between two marks of a page, which are comments.
+QString between(const QString &page, const QString &first, const QString &last) {
+    const QString start = QStringLiteral("<!-- ") + first + QStringLiteral(" -->");
+    const QString end = QStringLiteral("<!-- ") + last + QStringLiteral(" -->");
+    return page.section(start, 1).section(end, 0, 0);
+}
+} // namespace
+
+std::shared_ptr<SVWebDAVRecordingServer> SVWebDAVRecordingServer::sharedServer() {
+    static const auto server = [] {
+        const qint64 port = UserDefaults::webDAVServerPreferedHTTPPort();
+        return make<SVWebDAVRecordingServer>(
+            port > 0 ? quint16(port) : usualPort, RecordingList::sharedRecordingList());
+    }();
+    return server;
+}
+
+std::shared_ptr<SVWebDAVRecordingServer> SVWebDAVRecordingServer::sharedHTTPSServer() {
+    static const auto server =
+        make<SVWebDAVRecordingServer>(securePort, RecordingList::sharedRecordingList());
+    return server;
+}
+
+void SVWebDAVRecordingServer::init(quint16 port, const RecordingList::Pointer &list) {
+    KTNSWebDAVFileServer::init(port);
+    m_list = list;
+    m_memos = make<SVFileManager>(list);
+    setFileManager(m_memos);
+}
+
+// The page
+
+void SVWebDAVRecordingServer::serveIndex(const Request &request, const Connection &connection) {
+    if (request->url().path() == u"/")
+        replyWithPage(connection, 200, pageOfMemos());
+    else
+        KTNSWebDAVFileServer::serveIndex(request, connection);
+}
+
+QString SVWebDAVRecordingServer::pageOfMemos() const {
+    static const QString page = QString::fromUtf8(FileManager::defaultManager().contentsOfFile(
+        Bundle::mainBundle()->pathForResource(QStringLiteral("Memos"), QStringLiteral("html"))));
+    static const QString list = between(page, QStringLiteral("memos"), QStringLiteral("no memos"));
+    static const QString row = between(list, QStringLiteral("each"), QStringLiteral("end of each"));
+    static const QString nothing = between(page, QStringLiteral("no memos"), QStringLiteral("end"));
+    QString rows;
+    for (const auto &recording : m_list->arrayCopy()) {
+        const Url url =
+            Url::fromString(QStringLiteral("/") + KT_stringBySanitizingURLFileName(recording->fileName()));
+        const QVariantMap attributes = m_memos->attributesOfItemAtURL(url);
+        if (!attributes.isEmpty())
+            rows += KT_stringByReplacingKeysWithValues(
+                row, {{QStringLiteral("address"), url.toString().toHtmlEscaped()},
+                         {QStringLiteral("title"), recording->title().toHtmlEscaped()},
+                         {QStringLiteral("details"),
+                             detailsOf(*recording, attributes.value(FileAttribute::size).toULongLong())
+                                 .toHtmlEscaped()}});
+    }
+    QString result = page;
+    return result.replace(list, rows.isEmpty() ? QString() : QString(list).replace(row, rows))
+        .replace(nothing, rows.isEmpty() ? nothing : QString());
+}
+
+QString SVWebDAVRecordingServer::mimeTypeForRespondingToRequest(
+    const Request &request, bool *prefersDownload) {
+    *prefersDownload = !request->url().query().isNull();
+    return KTNSWebDAVFileServer::mimeTypeForRespondingToRequest(request, prefersDownload);
+}
+
+// The memos
+
+int SVWebDAVRecordingServer::statusForUpload(const Url &url) {
+    return statusFor(m_memos->canCreateFile(url), 200);
+}
+
+QString SVWebDAVRecordingServer::temporaryFileForUpload(const Url &) {
+    return FileManager::defaultManager().createTemporaryFile(
+        MemoFolders::localReferenceURL().path() + "/upload");
+}
+
+int SVWebDAVRecordingServer::storeUpload(const QString &file, const Url &url, bool replaces) {
+    return statusFor(m_memos->takeFile(file, url), replaces ? 200 : 201);
+}
+
+bool SVWebDAVRecordingServer::createPlaceholder(const Url &url) {
+    return m_memos->createPlaceholder(url) == SVFileManager::Result::Done;
+}
+
+int SVWebDAVRecordingServer::removeItem(const Url &url) {
+    return statusFor(m_memos->removeRecording(url), 204);
+}
+
+int SVWebDAVRecordingServer::copyItem(const Url &from, const Url &to, bool, bool replaces) {
+    return statusFor(m_memos->copyRecording(from, to), replaces ? 204 : 201);
+}
+
+int SVWebDAVRecordingServer::moveItem(const Url &from, const Url &to, bool replaces) {
+    return statusFor(m_memos->renameRecording(from, to), replaces ? 204 : 201);
+}

@@ -1,0 +1,160 @@
+// Labels: threads
+#include "Sonvera/Serving/SVWebDAVRecordingServer.h"
+
+#include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
+#include "Platform/Files/Containers.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
+#include "Tests/Support/MemorySocket.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include "Tests/Support/QtPrinters.h"
+
+namespace {
+using testing::UnorderedElementsAre;
+
+class SVWebDAVRecordingServerTest : public testing::Test {
+protected:
+    void SetUp() override {
+        QDir(Containers::documents()).removeRecursively();
+        QDir().mkpath(Containers::documents());
+        server = make<SVWebDAVRecordingServer>(0, list);
+        server->authenticationManager()->setUsesDigestAuthentication(false);
+        ASSERT_EQ(ask("PUT /Walk.m4a", sound("m4a")), 201);
+    }
+    void TearDown() override {
+        RecordingAudioManager::sharedRecordingAudioManager()->setRecording(nullptr);
+        finishMemoWork();
+    }
+
+    QByteArray sound(const QString &extension, double frequency = 440) const {
+        const QString path = folder.filePath("sound." + extension);
+        saveSound(path, tone({44100, 1}, 0.2, frequency));
+        return FileManager::defaultManager().contentsOfFile(path);
+    }
+    int ask(const QByteArray &line, const QByteArray &body = {}, const QByteArray &fields = {}) {
+        answer = answersTo(server, {line + " HTTP/1.1\r\nContent-Length: " + QByteArray::number(body.size()) +
+                                       "\r\n" + fields + "\r\n" + body});
+        return answer.mid(9, 3).toInt();
+    }
+    QByteArray body() const { return answer.mid(answer.indexOf("\r\n\r\n") + 4); }
+    QStringList titles() const {
+        QStringList titles;
+        for (const auto &memo : list->arrayCopy())
+            titles.append(memo->title().normalized(QString::NormalizationForm_C));
+        return titles;
+    }
+    QStringList served() {
+        EXPECT_EQ(ask("PROPFIND /", {}, "Depth: 1\r\n"), 207);
+        QStringList names;
+        const auto root = make<KTNSXMLTreeMaker>()->parseXMLData(body());
+        for (const auto &response : root->childArray())
+            names.append(response->firstDescendentNamed("displayname")->completeContent());
+        names.removeAll(QStringLiteral("/"));
+        names.removeAll(QStringLiteral("Images"));
+        return names;
+    }
+
+    const QTemporaryDir folder;
+    const RecordingListWithDBStorage::Pointer list =
+        make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("recordingsdb.sql")));
+    std::shared_ptr<SVWebDAVRecordingServer> server;
+    QByteArray answer;
+};
+
+TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
+    const QByteArray walk = sound("wav");
+    const struct {
+        QByteArray line, body;
+        int status;
+    } cases[] = {
+        {"PUT /R%26B%20%C3%A9%23%25.wav", walk, 201},
+        {"PUT /notes.txt", "text", 415},
+        {"PUT /text.m4a", "no sound", 415},
+        {"PUT /Images/a.m4a", walk, 403},
+        {"PUT /new/a.m4a", walk, 403},
+        {"MKCOL /new", "", 409},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(ask(c.line, c.body), c.status) << c.line.toStdString();
+    EXPECT_THAT(titles(), UnorderedElementsAre(QStringLiteral("Walk"), QStringLiteral("R&B é#%")));
+    EXPECT_EQ(served().size(), 2);
+    EXPECT_EQ(ask("GET /R%26B%20%C3%A9%23%25.wav"), 200);
+    EXPECT_GE(body().size(), walk.size());
+    EXPECT_TRUE(QDir(Containers::documents() + "/Inbox").isEmpty());
+
+    // So some clients take a name before they send the file.
+    EXPECT_EQ(ask("PUT /Later.m4a"), 201);
+    EXPECT_EQ(list->arrayCopy().size(), 2);
+    EXPECT_TRUE(served().contains(QStringLiteral("Later.m4a")));
+    EXPECT_EQ(ask("PUT /Later.m4a", sound("m4a")), 200);
+    EXPECT_EQ(list->arrayCopy().size(), 3);
+    EXPECT_EQ(served().count(QStringLiteral("Later.m4a")), 1);
+}
+
+TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
+    const auto first = list->arrayCopy().first();
+    EXPECT_EQ(ask("PUT /Walk.m4a", sound("m4a", 880)), 200);
+    EXPECT_TRUE(first->isDeleted());
+    EXPECT_EQ(served(), QStringList{"Walk.m4a"});
+
+    EXPECT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Run%20%C3%A9.m4a\r\n"), 201);
+    EXPECT_EQ(titles(), QStringList{"Run é"});
+    EXPECT_EQ(ask("GET /Walk.m4a"), 404);
+    EXPECT_EQ(ask("GET /Run%20%C3%A9.m4a"), 200);
+    EXPECT_EQ(ask("MOVE /Run%20%C3%A9.m4a", {}, "Destination: /Run.wav\r\n"), 403);
+    EXPECT_EQ(ask("COPY /Run%20%C3%A9.m4a", {}, "Destination: /Copy.m4a\r\n"), 201);
+    EXPECT_EQ(served().size(), 2);
+
+    const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    coordinator->setRecordingList(list);
+    const auto loaded = list->recordingForFileName(QStringLiteral("Copy.m4a"));
+    ASSERT_TRUE(loaded);
+    coordinator->setRecording(loaded);
+    EXPECT_EQ(ask("DELETE /Copy.m4a"), 423);
+    EXPECT_EQ(ask("PUT /Copy.m4a", sound("m4a")), 423);
+    EXPECT_EQ(ask("MOVE /Run%20%C3%A9.m4a", {}, "Destination: /Copy.m4a\r\n"), 423);
+    coordinator->setRecording(nullptr);
+    EXPECT_EQ(ask("DELETE /Copy.m4a"), 204);
+    EXPECT_EQ(titles(), QStringList{"Run é"});
+}
+
+TEST_F(SVWebDAVRecordingServerTest, PicturesOfBookmarksCanOnlyBeRead) {
+    ASSERT_TRUE(Bookmark::createAbsoluteImagesFilePathIfNeeded());
+    const QString picture = Bookmark::absoluteImageFilePathFromFileName(QStringLiteral("a.jpg"));
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("picture", picture));
+    EXPECT_EQ(ask("GET /Images/"), 200);
+    EXPECT_TRUE(body().contains("/Images/a.jpg"));
+    EXPECT_EQ(ask("GET /Images/a.jpg"), 200);
+    EXPECT_EQ(body(), "picture");
+    for (const char *line : {"DELETE /Images", "DELETE /Images/a.jpg", "PUT /Images/a.jpg"})
+        EXPECT_EQ(ask(line), 403) << line;
+    EXPECT_EQ(ask("MOVE /Images/a.jpg", {}, "Destination: /a.jpg\r\n"), 403);
+    EXPECT_TRUE(QFile::exists(picture));
+}
+
+TEST_F(SVWebDAVRecordingServerTest, ThePageShowsMemosAsTheyAre) {
+    const auto memo = list->arrayCopy().first();
+    memo->setTitle(QStringLiteral("<b>'\"&$(details)"));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    ASSERT_EQ(ask("GET /"), 200);
+    EXPECT_TRUE(body().contains("<b>&lt;b&gt;'&quot;&amp;$(details)</b>"));
+    EXPECT_FALSE(body().contains("No memos"));
+    const qsizetype start = body().indexOf("<a href=\"") + 9;
+    const QByteArray address = body().mid(start, body().indexOf('"', start) - start).replace("&amp;", "&");
+    EXPECT_EQ(ask("GET " + address), 200);
+    EXPECT_FALSE(answer.contains("Content-Disposition"));
+    EXPECT_EQ(ask("GET " + address + "?download"), 200);
+    EXPECT_TRUE(answer.contains("Content-Disposition: attachment"));
+    EXPECT_EQ(ask("DELETE " + address), 204);
+    ASSERT_EQ(ask("GET /"), 200);
+    EXPECT_TRUE(body().contains("No memos yet") && !body().contains("<ul>"));
+}
+} // namespace
