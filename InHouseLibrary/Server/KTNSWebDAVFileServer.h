@@ -55,6 +55,8 @@ protected:
 
     /// The page of a folder.
     virtual void serveIndex(const Request &request, const Connection &connection);
+    /// Answers a browser whose upload was refused.
+    virtual void replyRefusedForm(const Connection &connection, int status);
     virtual QString mimeTypeForRespondingToRequest(const Request &request, bool *prefersDownload);
 
     // What stores do in ways of their own. Addresses are the store's.

@@ -145,6 +145,10 @@ void KTNSWebDAVFileServer::continuePost(const Request &request, const Connection
                 form->file->size());
         return serveIndex(request, connection);
     }
+    replyRefusedForm(connection, status);
+}
+
+void KTNSWebDAVFileServer::replyRefusedForm(const Connection &connection, int status) {
     connection->replyWithStatusCode(
         status, status == 500 ? QStringLiteral("Internal Server Error") : QString());
 }

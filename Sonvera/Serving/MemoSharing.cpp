@@ -10,7 +10,7 @@
 #include <QRandomGenerator>
 
 namespace {
-/// Where a server may listen whose own port only the system's programs get.
+/// For the secure server where its own port belongs to the system's programs, or to another one.
 constexpr quint16 otherSecurePort = 8443;
 constexpr int passwordLength = 8;
 
@@ -27,10 +27,6 @@ QString randomPassword() {
 const std::shared_ptr<DispatchQueue> &passwordQueue() {
     static const auto queue = DispatchQueue::serial(u"memo server's password"_qs);
     return queue;
-}
-
-bool isSecure(const KTNSHTTPServerDelegate::Server &server) {
-    return server == SVWebDAVRecordingServer::sharedHTTPSServer();
 }
 } // namespace
 
@@ -51,12 +47,33 @@ void MemoSharing::update() {
         server->authenticationManager()->setUsesDigestAuthentication(asksForPassword);
         server->authenticationManager()->setSingleUser(UserDefaults::webDAVUserName());
     }
-    if (asksForPassword)
+    // Only those who share have to unlock their secrets.
+    if (shares && asksForPassword)
         preparePassword();
     m_server->setPort(quint16(UserDefaults::webDAVServerPreferedHTTPPort()));
     if (m_server->state() == KTNSHTTPServer::Stopped || m_server->state() == KTNSHTTPServer::Failed)
         m_server->startWithMaxRetries(5, true);
+    if (shares && m_server->state() == KTNSHTTPServer::Running)
+        startSecureServer();
+    else if (!shares)
+        m_secureServer->stop();
     addressMayHaveChanged();
+}
+
+void MemoSharing::startSecureServer() {
+    if (m_secureServer->state() == KTNSHTTPServer::Starting ||
+        m_secureServer->state() == KTNSHTTPServer::Running)
+        return;
+    if (const QString name = m_server->hostName(); !name.isNull())
+        m_secureServer->provideHostNameHint(name);
+    m_secureServer->setAutomaticIdentityFromHostName(true);
+    m_secureServer->startWithCompletion([weak = std::weak_ptr(m_secureServer)](const Error &error) {
+        const auto self = weak.lock();
+        if (!self || error.domain() != PosixErrorDomain || self->port() == otherSecurePort)
+            return;
+        self->setPort(otherSecurePort);
+        self->startWithMaxRetries(5, true);
+    });
 }
 
 void MemoSharing::begin() {
@@ -160,22 +177,8 @@ void showMemoAddressIn(TableView *table) {
 
 // What the servers say, on their threads
 
-void MemoSharing::serverDidStart(const Server &server) {
-    if (isSecure(server))
-        return;
-    const auto secure = SVWebDAVRecordingServer::sharedHTTPSServer();
-    if (secure->state() == KTNSHTTPServer::Starting || secure->state() == KTNSHTTPServer::Running)
-        return;
-    if (const QString name = server->hostName(); !name.isNull())
-        secure->provideHostNameHint(name);
-    secure->setAutomaticIdentityFromHostName(true);
-    secure->startWithCompletion([weak = std::weak_ptr(secure)](const Error &error) {
-        const auto self = weak.lock();
-        if (!self || !error.is(PosixErrorDomain, EACCES))
-            return;
-        self->setPort(otherSecurePort);
-        self->startWithMaxRetries(5, true);
-    });
+void MemoSharing::serverDidStart(const Server &) {
+    onMainWhileAlive(this, &MemoSharing::update);
 }
 
 void MemoSharing::serverDidFailWithError(const Server &, const Error &error) {

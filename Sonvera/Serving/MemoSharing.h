@@ -28,6 +28,7 @@ private:
     using Watchers = std::list<std::function<void()>>;
 
     void begin();
+    void startSecureServer();
     void preparePassword();
     void addressMayHaveChanged();
     /// Once: any neighbour can cause it.

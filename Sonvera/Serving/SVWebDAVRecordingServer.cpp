@@ -1,5 +1,6 @@
 #include "Sonvera/Serving/SVWebDAVRecordingServer.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
@@ -35,7 +36,7 @@ QString detailsOf(const Recording &recording, quint64 size) {
         details << day.text(*date);
     details << NumberText::playingTime(recording.duration())
             << QLocale().formattedDataSize(
-                   qint64(size), size >= 10'000'000 ? 0 : 1, QLocale::DataSizeSIFormat);
+                   qint64(size), size >= 1'000'000 && size < 10'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
     return details.join(QStringLiteral(" · "));
 }
 
@@ -78,12 +79,21 @@ void SVWebDAVRecordingServer::serveIndex(const Request &request, const Connectio
         KTNSWebDAVFileServer::serveIndex(request, connection);
 }
 
-QString SVWebDAVRecordingServer::pageOfMemos() const {
+void SVWebDAVRecordingServer::replyRefusedForm(const Connection &connection, int status) {
+    const QString reason = status == 415   ? localizedText(u"Import-NoSound"_qs)
+                           : status == 423 ? localizedText(u"Serving-InUse"_qs)
+                                           : localizedText(u"Serving-TryAgain"_qs);
+    replyWithPage(
+        connection, status, pageOfMemos(format("%@. %@", localizedText(u"Import-FailedTitle"_qs), reason)));
+}
+
+QString SVWebDAVRecordingServer::pageOfMemos(const QString &notice) const {
     static const QString page = QString::fromUtf8(FileManager::defaultManager().contentsOfFile(
         Bundle::mainBundle()->pathForResource(QStringLiteral("Memos"), QStringLiteral("html"))));
     static const QString list = between(page, QStringLiteral("memos"), QStringLiteral("no memos"));
     static const QString row = between(list, QStringLiteral("each"), QStringLiteral("end of each"));
     static const QString nothing = between(page, QStringLiteral("no memos"), QStringLiteral("end"));
+    static const QString report = between(page, QStringLiteral("notice"), QStringLiteral("end of notice"));
     QString rows;
     for (const auto &recording : m_list->arrayCopy()) {
         const Url url =
@@ -98,6 +108,9 @@ QString SVWebDAVRecordingServer::pageOfMemos() const {
                                  .toHtmlEscaped()}});
     }
     QString result = page;
+    result.replace(report, notice.isEmpty() ? QString()
+                                            : KT_stringByReplacingKeysWithValues(report,
+                                                  {{QStringLiteral("notice"), notice.toHtmlEscaped()}}));
     return result.replace(list, rows.isEmpty() ? QString() : QString(list).replace(row, rows))
         .replace(nothing, rows.isEmpty() ? nothing : QString());
 }

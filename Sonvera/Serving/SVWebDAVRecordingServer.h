@@ -16,6 +16,8 @@ public:
 
 protected:
     void serveIndex(const Request &request, const Connection &connection) override;
+    /// With the page, which says why.
+    void replyRefusedForm(const Connection &connection, int status) override;
     /// An address with a query is one to be downloaded.
     QString mimeTypeForRespondingToRequest(const Request &request, bool *prefersDownload) override;
 
@@ -29,7 +31,7 @@ protected:
     int moveItem(const Url &from, const Url &to, bool replaces) override;
 
 private:
-    QString pageOfMemos() const;
+    QString pageOfMemos(const QString &notice = {}) const;
 
     RecordingList::Pointer m_list;
     std::shared_ptr<SVFileManager> m_memos;

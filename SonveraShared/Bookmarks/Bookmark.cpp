@@ -43,7 +43,7 @@ Bookmark::Pointer Bookmark::bookmarkWithPosition(
 }
 
 QByteArray Bookmark::imageData() const {
-    if (!m_imageData.isNull() || m_imageFileName.isEmpty())
+    if (!m_imageData.isNull() || imageFileName().isEmpty())
         return m_imageData;
     return FileManager::defaultManager().contentsOfFile(absoluteImageFilePath());
 }
@@ -52,6 +52,7 @@ void Bookmark::setImageFileName(const QString &name) {
     // It may come from somebody else's file, and the picture is deleted with the bookmark.
     const QString last = name.sliced(name.lastIndexOf(u'/') + 1);
     const bool isName = !last.isEmpty() && last != u"." && last != u".." && !last.contains(QChar::Null);
+    const std::lock_guard lock(monitor());
     m_imageFileName = isName ? last : QString();
 }
 
@@ -119,6 +120,7 @@ QString Bookmark::randomImageFileName() {
 }
 
 bool Bookmark::writeImageDataToFile(Error *error) {
+    const std::lock_guard lock(monitor());
     if (!isImageAvailable() || !m_imageFileName.isNull())
         return true;
     if (!createAbsoluteImagesFilePathIfNeeded(error))
@@ -158,7 +160,7 @@ bool Bookmark::isEqualToBookmark(const Bookmark &other) const {
 
 bool Bookmark::isEqualToBookmark(const Bookmark &other, bool ignoreUID) const {
     return m_time == other.m_time && (ignoreUID || m_uid == other.m_uid) && m_text == other.m_text &&
-           m_imageFileName == other.m_imageFileName && m_imageData == other.m_imageData;
+           imageFileName() == other.imageFileName() && m_imageData == other.m_imageData;
 }
 
 void Bookmark::withEqualIgnoresUID(const std::function<void()> &function) {

@@ -43,13 +43,16 @@ public:
     /// The one in memory, else the file's, which is read each time. Null when there is none.
     QByteArray imageData() const;
     void setImageData(const QByteArray &data) { m_imageData = data; }
-    const QString &imageFileName() const { return m_imageFileName; }
+    QString imageFileName() const {
+        const std::lock_guard lock(monitor());
+        return m_imageFileName;
+    }
     /// Only the last part of a path counts: a name can't lead out of the pictures folder.
     void setImageFileName(const QString &name);
 
     double position() const { return m_time.isNumeric() ? m_time.seconds() : 0; }
     double doubleValue() const { return position(); }
-    bool isImageAvailable() const { return !m_imageFileName.isNull() || !m_imageData.isNull(); }
+    bool isImageAvailable() const { return !imageFileName().isNull() || !m_imageData.isNull(); }
     QImage image() const;
     /// With time and text drawn on it.
     QImage imageWithText() const;
@@ -65,10 +68,11 @@ public:
     static QString absoluteImagesFilePath();
     /// Null for a null or empty name.
     static QString absoluteImageFilePathFromFileName(const QString &name);
-    QString absoluteImageFilePath() const { return absoluteImageFilePathFromFileName(m_imageFileName); }
+    QString absoluteImageFilePath() const { return absoluteImageFilePathFromFileName(imageFileName()); }
     static bool createAbsoluteImagesFilePathIfNeeded(Error *error = nullptr);
     static QString randomImageFileName();
-    /// Puts the picture into a file of its own, once. On failure it stays in memory only.
+    /// Puts the picture into a file of its own, once. On failure it stays in memory only. From any thread;
+    /// nothing else changes a bookmark that others have.
     bool writeImageDataToFile(Error *error = nullptr);
 
     int compare(const QVariant &other) const override;
@@ -97,6 +101,7 @@ private:
     MediaTime m_time = MediaTime::zero();
     QString m_text;
     QByteArray m_imageData;
+    /// Guarded by the monitor.
     QString m_imageFileName;
 };
 

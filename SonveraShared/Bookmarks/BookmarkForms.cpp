@@ -78,8 +78,8 @@ void Bookmark::encodeWith(ArchiveEncoder &encoder) const {
         encoder.encode(m_text, textKey);
     if (!m_imageData.isNull())
         encoder.encode(m_imageData, imageDataKey);
-    if (!m_imageFileName.isNull())
-        encoder.encode(m_imageFileName, imageNameKey);
+    if (const QString name = imageFileName(); !name.isNull())
+        encoder.encode(name, imageNameKey);
 }
 
 bool Bookmark::initWith(ArchiveDecoder &decoder) {

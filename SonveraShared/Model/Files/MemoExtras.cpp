@@ -95,8 +95,12 @@ bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFile
         removePictures(former);
         return true;
     }
-    return !forFileNamed.isEmpty() &&
-           store()->setProperty(dictionaryOf(*bookmarks), bookmarksProperty, forFileNamed);
+    if (forFileNamed.isEmpty())
+        return false;
+    // Other devices see these pictures in their folder. One that gets no file is stored all the same.
+    for (const auto &bookmark : bookmarks->bookmarks())
+        bookmark->writeImageDataToFile();
+    return store()->setProperty(dictionaryOf(*bookmarks), bookmarksProperty, forFileNamed);
 }
 
 bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures) {

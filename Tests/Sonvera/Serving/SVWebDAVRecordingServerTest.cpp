@@ -153,6 +153,13 @@ TEST_F(SVWebDAVRecordingServerTest, ThePageShowsMemosAsTheyAre) {
     EXPECT_FALSE(answer.contains("Content-Disposition"));
     EXPECT_EQ(ask("GET " + address + "?download"), 200);
     EXPECT_TRUE(answer.contains("Content-Disposition: attachment"));
+    EXPECT_FALSE(body().contains("role=\"alert\""));
+    EXPECT_EQ(
+        ask("POST /",
+            "--b\r\nContent-Disposition: form-data; name=\"file\"; filename=\"a.txt\"\r\n\r\nx\r\n--b--",
+            "Content-Type: multipart/form-data; boundary=b\r\n"),
+        415);
+    EXPECT_TRUE(body().contains("role=\"alert\"") && body().contains("<ul>"));
     EXPECT_EQ(ask("DELETE " + address), 204);
     ASSERT_EQ(ask("GET /"), 200);
     EXPECT_TRUE(body().contains("No memos yet") && !body().contains("<ul>"));

@@ -110,11 +110,22 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     EXPECT_EQ(joined(stored), u"m"_qs);
     EXPECT_FALSE(stored->bookmarkAtIndex(0)->image().isNull());
     EXPECT_FALSE(memo->areBookmarksDirty());
+    // The picture has a file, which belongs to the memo.
+    const QString file = stored->bookmarkAtIndex(0)->absoluteImageFilePath();
+    EXPECT_TRUE(QFile::exists(file));
+    memo->setTitle(u"Again"_qs);
+    memo->bookmarks()->addBookmarkAtPosition(0.7);
+    memo->commit();
+    settle();
+    EXPECT_EQ(QDir(Bookmark::absoluteImagesFilePath()).entryList(QDir::Files),
+        QStringList{QFileInfo(file).fileName()});
+    EXPECT_EQ(list->usedPictureFileNames(), QSet<QString>{QFileInfo(file).fileName()});
 
     // The next file of that name isn't this memo's.
     list->eraseAndRemoveRecording(memo);
     settle();
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_qs), nullptr);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Again.mp3"_qs), nullptr);
+    EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
