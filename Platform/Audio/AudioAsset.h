@@ -10,6 +10,8 @@ struct AudioAsset {
     QList<RenderTrack> tracks;
     /// The first file's, with the highest sample rate and bit depth and the most channels among all.
     AudioFileFormat fileFormat;
+    /// AudioFileReader::contents() of its files, so that playing begins at once, each time.
+    QList<std::shared_ptr<const void>> contents;
 
     AudioFormat format() const { return fileFormat.format; }
 };

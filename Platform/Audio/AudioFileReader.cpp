@@ -5,18 +5,71 @@
 #include "Platform/Audio/PacketTable.h"
 
 #include <algorithm>
+#include <compare>
+#include <map>
+#include <mutex>
+
+#include <sys/stat.h>
 
 namespace {
+/// Tells a file, and whether it has changed.
+struct FileState {
+    dev_t device = 0;
+    ino_t number = 0;
+    off_t size = 0;
+    qint64 modified = 0, changed = 0;
+
+    auto operator<=>(const FileState &) const = default;
+};
+
+/// Nothing for a file that was changed a moment ago: the clock is too coarse to tell the next change.
+std::optional<FileState> stateOf(const DiskFile &file) {
+    constexpr qint64 second = 1'000'000'000;
+    const auto nanoseconds = [](const timespec &time) { return time.tv_sec * second + time.tv_nsec; };
+    struct stat status;
+    timespec now;
+    if (fstat(file.descriptor(), &status) != 0 || clock_gettime(CLOCK_REALTIME, &now) != 0)
+        return {};
+    const FileState state{status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim),
+        nanoseconds(status.st_ctim)};
+    return nanoseconds(now) - state.changed > second ? std::optional(state) : std::nullopt;
+}
+
+/// The tables that somebody keeps.
+std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
+    static auto &mutex = *new std::mutex;
+    static auto &known = *new std::map<FileState, std::weak_ptr<const PacketTable>>;
+    const auto state = stateOf(file);
+    if (state) {
+        const std::lock_guard lock(mutex);
+        if (const auto found = known.find(*state); found != known.end())
+            if (const auto table = found->second.lock())
+                return table;
+    }
+    const auto table = std::make_shared<PacketTable>();
+    if (!table->open(file, error))
+        return nullptr;
+    if (state && state == stateOf(file)) {
+        const std::lock_guard lock(mutex);
+        std::erase_if(known, [](const auto &entry) { return entry.second.expired(); });
+        known[*state] = table;
+    }
+    return table;
+}
+
 class PacketReader final : public AudioFileReader {
 public:
     bool open(const QString &path, Error *error) {
-        return m_file.open(path, DiskFile::Mode::Reading, error) && m_table.open(m_file, error) &&
-               m_decoder.open(m_table.codec(), path, error);
+        if (!m_file.open(path, DiskFile::Mode::Reading, error))
+            return false;
+        m_table = tableOf(m_file, error);
+        return m_table && m_decoder.open(m_table->codec(), path, error);
     }
 
-    const AudioFileFormat &fileFormat() const override { return m_table.format(); }
-    int bitRate() const override { return m_table.bitRate(); }
-    qint64 length() const override { return m_table.length(); }
+    const AudioFileFormat &fileFormat() const override { return m_table->format(); }
+    std::shared_ptr<const void> contents() const override { return m_table; }
+    int bitRate() const override { return m_table->bitRate(); }
+    qint64 length() const override { return m_table->length(); }
     qint64 position() const override { return m_position; }
     void seek(qint64 frame) override { m_position = std::clamp<qint64>(frame, 0, length()); }
 
@@ -39,33 +92,33 @@ public:
         return std::max<qint64>(frames, 0);
     }
 
-    qint64 packetCount() const override { return m_table.count(); }
-    qint64 packetAt(qint64 frame) const override { return m_table.indexOf(frame); }
-    qint64 firstFrameOf(qint64 packet) const override { return m_table.entry(packet).firstFrame; }
+    qint64 packetCount() const override { return m_table->count(); }
+    qint64 packetAt(qint64 frame) const override { return m_table->indexOf(frame); }
+    qint64 firstFrameOf(qint64 packet) const override { return m_table->entry(packet).firstFrame; }
     QByteArray storedPacket(qint64 packet, Error *error) const override {
-        const Packet stored = m_table.read(m_file, packet, error);
+        const Packet stored = m_table->read(m_file, packet, error);
         return stored ? QByteArray(reinterpret_cast<const char *>(stored->data), stored->size) : QByteArray();
     }
     QByteArray decoderConfiguration() const override {
-        const AVCodecParameters &codec = m_table.codec();
+        const AVCodecParameters &codec = m_table->codec();
         return QByteArray(reinterpret_cast<const char *>(codec.extradata), codec.extradata_size);
     }
 
 private:
     /// Makes the block that holds the position.
     bool decodeBlock(Error *error) {
-        const qint64 index = m_table.indexOf(m_position);
+        const qint64 index = m_table->indexOf(m_position);
         if (index != m_next) {
-            m_next = std::max<qint64>(index - m_table.preroll(), 0);
+            m_next = std::max<qint64>(index - m_table->preroll(), 0);
             // A flushed decoder keeps a little of what it was; the first packet must come out as it did at
             // first.
             if (m_next > 0)
                 m_decoder.flush();
-            else if (!m_decoder.open(m_table.codec(), m_file.path(), error))
+            else if (!m_decoder.open(m_table->codec(), m_file.path(), error))
                 return false;
         }
         for (; m_next <= index; ++m_next) {
-            const Packet packet = m_table.read(m_file, m_next, error);
+            const Packet packet = m_table->read(m_file, m_next, error);
             if (!packet) {
                 m_next = -1;
                 m_blockStart = m_blockEnd = 0;
@@ -74,8 +127,8 @@ private:
             m_decoder.decode(packet.get(), m_block);
         }
 
-        m_blockStart = m_table.entry(index).firstFrame;
-        m_blockEnd = index + 1 < m_table.count() ? m_table.entry(index + 1).firstFrame : length();
+        m_blockStart = m_table->entry(index).firstFrame;
+        m_blockEnd = index + 1 < m_table->count() ? m_table->entry(index + 1).firstFrame : length();
         const int channels = format().channels, given = m_decoder.format().channels;
         if (!m_block.empty() && given != channels) {
             std::vector<float> mixed(m_block.size() / size_t(given) * size_t(channels));
@@ -86,7 +139,7 @@ private:
     }
 
     DiskFile m_file;
-    PacketTable m_table;
+    std::shared_ptr<const PacketTable> m_table;
     PacketDecoder m_decoder;
     qint64 m_position = 0;
     /// The packet that the decoder may go on with.

@@ -35,6 +35,9 @@ public:
 
     virtual const AudioFileFormat &fileFormat() const = 0;
     AudioFormat format() const override { return fileFormat().format; }
+    /// What had to be read of the file to open it, which takes long for hours of compressed sound. While
+    /// somebody keeps it, opening the file again is quick, if it hasn't changed.
+    virtual std::shared_ptr<const void> contents() const = 0;
     /// Of all channels together, in kbit/s, on average.
     virtual int bitRate() const = 0;
 

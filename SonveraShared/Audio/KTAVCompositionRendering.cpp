@@ -38,6 +38,9 @@ std::optional<AudioAsset> KTAVComposition::createCompositionForPlayback(
                 {segment.sourceURL.path(), segment.sourceTimeRange, segment.startTime});
         }
     }
+    for (const KTAVResourcePool::Asset &source : pool.assets())
+        if (source.contents)
+            asset.contents.append(source.contents);
     asset.fileFormat = maximalAudioFormatReturningHasCommonFormat(nullptr, pool).value_or(AudioFileFormat());
     return asset;
 }

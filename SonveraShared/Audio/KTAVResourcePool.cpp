@@ -11,7 +11,7 @@ const KTAVResourcePool::Asset &KTAVResourcePool::assetWithURL(const Url &url) {
     RecorderClosing::waitUntilClosed(url.path());
     Asset asset;
     if (const auto reader = AudioFileReader::open(url.path(), &asset.error))
-        asset = {reader->fileFormat(), reader->length(), {}};
+        asset = {reader->fileFormat(), reader->length(), {}, reader->contents()};
     // A recording that was never closed looks empty, but isn't.
     RiffFile riff;
     if (!asset.error && !asset.length && riff.open(url.path(), RiffFile::Access::Read) && riff.isUnfinished())

@@ -15,7 +15,10 @@ public:
         qint64 length = 0;
         /// Why the file gives no sound.
         Error error;
+        /// AudioFileReader::contents().
+        std::shared_ptr<const void> contents;
     };
+    const QHash<Url, Asset> &assets() const { return m_assets; }
     const Asset &assetWithURL(const Url &url);
 
 private:

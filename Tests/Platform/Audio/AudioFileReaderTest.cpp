@@ -126,3 +126,17 @@ TEST(DamagedFile, IsReadOrRefused) {
             read(bytes.replace(bytes.indexOf("desc") + 36, 1, "\x76"));
     }
 }
+
+TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("a.m4a"), other = folder.filePath("b.m4a");
+    saveSound(path, tone({44100, 1}, 1, 440));
+    saveSound(other, tone({44100, 1}, 2, 440));
+    const auto former = AudioFileReader::open(path);
+    ASSERT_TRUE(former);
+    QFile changed(path), longer(other);
+    ASSERT_TRUE(changed.open(QFile::ReadWrite) && longer.open(QFile::ReadOnly));
+    ASSERT_GT(changed.write(longer.readAll()), 0);
+    changed.close();
+    EXPECT_EQ(AudioFileReader::open(path)->length(), 2 * 44100);
+}
