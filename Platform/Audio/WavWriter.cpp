@@ -86,6 +86,16 @@ bool WavWriter::write(const float *samples, qint64 frames, Error *error) {
     return !m_failure || fail(error, m_failure);
 }
 
+bool WavWriter::copy(const DiskFile &source, qint64 offset, qint64 frames, Error *error) {
+    const qint64 size = frames * m_format.bytesPerFrame;
+    if (!m_failure && m_dataSize + size > LargestDataSize)
+        m_failure = Error::fromErrno(EFBIG, m_target.file().path(), true);
+    if (!m_failure && m_target.file().copyFrom(source, quint64(offset), quint64(size),
+                          quint64(m_dataOffset + m_dataSize), &m_failure))
+        m_position = m_dataSize += size;
+    return !m_failure || fail(error, m_failure);
+}
+
 bool WavWriter::grow(const QByteArray &bytes, Error *error) {
     const qint64 start = m_dataOffset + m_position, end = padded(start + bytes.size());
     qint64 room = 0;

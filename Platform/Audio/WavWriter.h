@@ -19,6 +19,8 @@ public:
     bool seek(qint64 frame) override;
     bool write(const float *samples, qint64 frames, Error *error) override;
     bool finish(Error *error) override;
+    /// Appends samples that another file keeps in the very form of this one. For exports.
+    bool copy(const DiskFile &source, qint64 offset, qint64 frames, Error *error);
 
 private:
     bool grow(const QByteArray &bytes, Error *error);

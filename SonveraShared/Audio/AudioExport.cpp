@@ -4,6 +4,7 @@
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Files/FileManager.h"
 #include "SonveraShared/Audio/PacketCopies.h"
+#include "SonveraShared/Audio/WaveCopies.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,10 +38,9 @@ bool encode(AudioSource &source, const QString &path, const AudioFileSettings &s
         AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished, error);
     if (!writer)
         return false;
-    // Only WAV files have a limit. Hours of work would end at it.
-    if (source.length() > writer->maximumLength())
-        return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
-                               localizedText(QStringLiteral("Convert-TooLargeForWav"))));
+    // Hours of work would end at it.
+    if (!hasRoom(*writer, source.length(), error))
+        return false;
     // Small enough for the processor's own memory.
     AudioBuffer sound(source.format(), 1 << 14);
     while (source.position() < source.length()) {
@@ -55,12 +55,23 @@ bool encode(AudioSource &source, const QString &path, const AudioFileSettings &s
 }
 } // namespace
 
+bool hasRoom(const AudioFileWriter &writer, qint64 frames, Error *error) {
+    // Only WAV files have a limit.
+    return frames <= writer.maximumLength() ||
+           fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
+                           localizedText(QStringLiteral("Convert-TooLargeForWav"))));
+}
+
 bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error) {
     const auto codec = PacketCodec::create(settings);
     if (!codec) {
         RenderGraph graph(asset.tracks, settings.format);
-        return exportSound(graph, path, settings, progress, error);
+        const auto copies = WaveCopies::find(asset, settings);
+        if (!copies || graph.length() != copies->length())
+            return exportSound(graph, path, settings, progress, error);
+        return exportChecked(path, double(copies->length()) / settings.format.sampleRate, error,
+            [&](const QString &temporary) { return copies->write(temporary, progress, error); });
     }
     const auto write = [&](const PacketCopies &copies) {
         RenderGraph graph(copies.asset.tracks, settings.format);

@@ -11,6 +11,8 @@ class KTNSProgress;
 /// Sound of the asset's own files that has the right format already isn't encoded again.
 bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error);
+/// Fails, and says why to the user, where the new file's format has no room for that many frames.
+bool hasRoom(const AudioFileWriter &writer, qint64 frames, Error *error);
 /// Encodes no worse than the file `like`, if one is given. The source has the settings' format.
 bool exportSound(AudioSource &source, const QString &path, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error, const AudioFileReader *like = nullptr);
