@@ -167,6 +167,7 @@ qint64 KTNSRecentItemList::addOrUpdate(const QVariant &item, qint64 index, std::
         return index;
 
     m_entries.removeAt(index);
+    countItem(entry->item, -1);
     m_totalWeight -= entry->weight;
     const qint64 place = insertEntry(entry);
     if (const auto delegate = m_delegate.lock()) {
@@ -188,9 +189,15 @@ qint64 KTNSRecentItemList::insertEntry(const Entry &entry) {
         return NotFound;
     m_needsSave = true;
     m_entries.insert(place, entry);
+    countItem(entry->item, 1);
     m_totalWeight += entry->weight;
     setNeedsUpdateIfNeeded();
     return place;
+}
+
+void KTNSRecentItemList::countItem(const QVariant &item, int difference) {
+    if (isText(item) && (m_texts[item.toString()] += difference) <= 0)
+        m_texts.remove(item.toString());
 }
 
 const KTNSRecentItemList::Entry &KTNSRecentItemList::entryAtIndex(qint64 index) const {
@@ -223,6 +230,8 @@ Date KTNSRecentItemList::dateOfItemAtIndex(qint64 index) const {
 qint64 KTNSRecentItemList::indexOfItem(const QVariant &item) {
     std::lock_guard lock(monitor());
     updateItemsRemovingNonCompliantIfNeeded();
+    if (isText(item) && !m_texts.contains(item.toString()))
+        return NotFound;
     for (qsizetype index = 0; index < m_entries.size(); ++index)
         if (valuesEqual(m_entries[index]->item, item))
             return index;
@@ -249,6 +258,7 @@ void KTNSRecentItemList::removeItemsAtIndexes(const IndexSet &indexes) {
     for (qint64 index : indexes) {
         const Entry &entry = entryAtIndex(index);
         m_totalWeight -= entry->weight;
+        countItem(entry->item, -1);
         if (entry->item.isValid())
             items.append(entry->item);
     }
@@ -536,6 +546,7 @@ bool KTNSRecentItemList::initWith(ArchiveDecoder &decoder, const ItemReplacer &r
             continue;
         m_totalWeight += entry->weight;
         m_entries.append(entry);
+        countItem(entry->item, 1);
     }
     setNeedsUpdateIfNeeded();
     return true;

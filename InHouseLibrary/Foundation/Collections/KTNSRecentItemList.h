@@ -130,7 +130,12 @@ private:
     /// The date by which entries are too old.
     Date dateForExpiration(Date now);
 
+    /// After an entry with that item came, or went.
+    void countItem(const QVariant &item, int difference);
+
     QList<Entry> m_entries;
+    /// How often each text is an item, so that most that aren't there needn't be looked for.
+    QHash<QString, int> m_texts;
     qint64 m_totalWeight = 0;
     double m_itemExpirationTime = 0;
     qint64 m_weightDecayType = 0;

@@ -23,6 +23,9 @@ namespace {
 
 constexpr const char *createTable =
     "CREATE TABLE properties ( 'pk' INTEGER PRIMARY KEY, 'name' VARCHAR, 'fileName' VARCHAR, 'data' BLOB )";
+/// Databases of older versions get it when they are opened.
+constexpr const char *createIndex =
+    "CREATE INDEX IF NOT EXISTS propertiesOfFiles ON properties (fileName,name)";
 constexpr const char *probe = "SELECT * FROM properties WHERE filename=''";
 constexpr const char *insertRow = "INSERT INTO properties (name,fileName,data) VALUES(?,?,?)";
 constexpr const char *searchForUpdate = "SELECT pk FROM properties WHERE name=? AND fileName=?";
@@ -127,6 +130,8 @@ int KTNSPropertiesManager::KT_openUsingFile(QString *problem) {
             return code == SQLITE_ERROR ? SQLITE_CORRUPT : code;
         }
     }
+    // Without it, everything works as well, but slowly.
+    execute(database.get(), createIndex);
     m_database = database.release();
     return SQLITE_OK;
 }
@@ -196,6 +201,20 @@ bool KTNSPropertiesManager::perform(
         return fail(error, errorFor(code, m_filePath));
     }
     return false;
+}
+
+void KTNSPropertiesManager::changeTogether(const std::function<void()> &changes) {
+    const std::lock_guard lock(monitor());
+    const bool isOutermost = isReady(nullptr) && sqlite3_get_autocommit(m_database);
+    if (isOutermost)
+        execute(m_database, "BEGIN IMMEDIATE");
+    changes();
+    // A repair has ended it already.
+    if (!isOutermost || !m_database || sqlite3_get_autocommit(m_database) || execute(m_database, "COMMIT"))
+        return;
+    systemLog("KTNSPropertiesManager changeTogether %@: %@", m_filePath,
+        QString::fromUtf8(sqlite3_errmsg(m_database)));
+    execute(m_database, "ROLLBACK");
 }
 
 QList<KTNSPropertiesManager::Row> KTNSPropertiesManager::read(

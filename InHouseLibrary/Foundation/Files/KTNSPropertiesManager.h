@@ -56,6 +56,9 @@ public:
     bool deletePropertiesWithName(const QString &name, Error *error = nullptr);
     bool deleteAllProperties(Error *error = nullptr);
 
+    /// Stores what the block changes at once, which is much faster. Everybody else waits meanwhile.
+    void changeTogether(const std::function<void()> &changes);
+
     /// Makes the database anew from the rows that can be read.
     void fixCorruptedDB();
 
