@@ -180,7 +180,13 @@ public:
     /// Notes the files, removes the row, then moves the files to the trash, on a queue, and calls the
     /// completion. Files that other memos use stay. When the database refuses, so does the memo, and
     /// isDeleted() is false again.
-    void deleteFromDatabase(const std::function<void()> &completion = {});
+    void deleteFromDatabase(const std::function<void()> &completion = {}) {
+        deleteFromDatabase({sharedFrom(this)}, completion);
+    }
+    /// The same for many. All their rows go before the first file does; what is left of the files when the
+    /// program ends, the next start removes.
+    static void deleteFromDatabase(
+        const QList<Pointer> &recordings, const std::function<void()> &completion = {});
     /// From now on only the file is saved.
     void databaseDidClose();
     RecordingDatabase::Pointer database() const;
@@ -517,8 +523,11 @@ private:
     /// After the file was written or moved.
     void noteFileNumber();
     void setDeleted(bool isDeleted);
-    /// False when all stays as it was.
-    bool deleteRowAndFiles();
+    struct Deletion;
+    static QList<Deletion> deleteRows(const QList<Pointer> &recordings);
+    bool deleteRow(const Deletion &deletion);
+    static void deleteFileWhenFree(Deletion deletion);
+    static void deleteFiles(QList<Deletion> deletions);
     /// Nothing when they can't be read now.
     std::optional<QVariantList> storedBookmarks(bool *areInFile);
     /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
@@ -607,8 +616,8 @@ private:
     SVTranscription knownTranscription() const;
     /// With the monitor held: what the file has is no longer wanted.
     void markTranscriptionUnsaved(const SVTranscription &transcription);
-    /// Before the memo is deleted, so that the trash can give it back.
-    void storeWhatOnlyRowKnows();
+    /// What the file lacks of the memo, so that the trash can give it back.
+    QVariantMap whatOnlyRowKnows() const;
     /// For a new memo that gets a copy of that file.
     void takeExtrasFromTrash(const Url &trashed);
     /// False when some couldn't be stored.

@@ -463,14 +463,17 @@ bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, 
     return false;
 }
 
-bool RecordingDatabase::removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error) {
+bool RecordingDatabase::removeRows(
+    const QList<qint64> &primaryKeys, const QList<FileRemoval> &files, Error *error) {
     return change(
         [&](Connection &connection) {
-            int result = connection.run("DELETE FROM recordings WHERE pk=?", {}, primaryKey);
-            for (const char *statement : {"DELETE FROM filesBehind WHERE pk=?",
-                     "DELETE FROM files WHERE pk=?", "DELETE FROM transcriptsBehind WHERE pk=?"})
-                if (result == SQLITE_DONE)
-                    result = connection.run(statement, {}, primaryKey);
+            int result = SQLITE_DONE;
+            for (const qint64 primaryKey : primaryKeys)
+                for (const char *statement :
+                    {"DELETE FROM recordings WHERE pk=?", "DELETE FROM filesBehind WHERE pk=?",
+                        "DELETE FROM files WHERE pk=?", "DELETE FROM transcriptsBehind WHERE pk=?"})
+                    if (result == SQLITE_DONE)
+                        result = connection.run(statement, {}, primaryKey);
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to delete from database with message '%s'.", error);
@@ -502,10 +505,18 @@ QList<FileRemoval> RecordingDatabase::removals() {
     return files;
 }
 
-bool RecordingDatabase::forgetRemoval(const QString &path, Error *error) {
+bool RecordingDatabase::forgetRemovals(const QStringList &paths, Error *error) {
+    if (paths.isEmpty())
+        return true;
     const std::lock_guard lock(m_mutex);
-    return succeeded(m_connection->run("DELETE FROM removals WHERE path=?", {}, path),
-        "Error: failed to delete from database with message '%s'.", error);
+    const int result = m_connection->transact([&] {
+        int removed = SQLITE_DONE;
+        for (const QString &path : paths)
+            if (removed == SQLITE_DONE)
+                removed = m_connection->run("DELETE FROM removals WHERE path=?", {}, path);
+        return removed;
+    });
+    return succeeded(result, "Error: failed to delete from database with message '%s'.", error);
 }
 
 QSet<QString> RecordingDatabase::uidsContainingText(

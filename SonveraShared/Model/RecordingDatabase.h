@@ -51,11 +51,17 @@ public:
     /// before they got a file or anything from the user.
     bool removeUnusedRows(Error *error = nullptr);
     /// Removes the row and notes the files that go with it, in one step.
-    bool removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error = nullptr);
+    bool removeRow(qint64 primaryKey, const QList<FileRemoval> &files, Error *error = nullptr) {
+        return removeRows({primaryKey}, files, error);
+    }
+    /// The same for several, all or none.
+    bool removeRows(
+        const QList<qint64> &primaryKeys, const QList<FileRemoval> &files, Error *error = nullptr);
 
     /// What is still to be removed.
     QList<FileRemoval> removals();
-    bool forgetRemoval(const QString &path, Error *error = nullptr);
+    bool forgetRemovals(const QStringList &paths, Error *error = nullptr);
+    bool forgetRemoval(const QString &path, Error *error = nullptr) { return forgetRemovals({path}, error); }
 
     /// The uids of memos whose transcript or bookmarks hold the text; "*" stands for any characters and "?"
     /// for one. Cases are told apart as little as in titles. What was found so far when `isCancelled` says

@@ -185,8 +185,11 @@ Recording::Pointer RecordingList::recordingForURL(const Url &url) const {
 
 bool RecordingList::isFileUsed(const Url &url, const Recording *besides) const {
     const auto users = m_index.recordingsForFileName(url.lastPathComponent());
-    return std::any_of(users.begin(), users.end(),
-        [&](const auto &recording) { return recording.get() != besides && recording->containsURL(url); });
+    return std::any_of(users.begin(), users.end(), [&](const auto &recording) {
+        // Of memos that are deleted together, none keeps a file for another.
+        const bool hasGone = recording->isDeleted() && !recording->database();
+        return recording.get() != besides && !hasGone && recording->containsURL(url);
+    });
 }
 
 void RecordingList::recordingDidChangeOrder(const Recording::Pointer &recording, const QString &key) {
@@ -328,27 +331,22 @@ void RecordingList::eraseAndRemoveRecording(
 
 void RecordingList::eraseAndRemoveRecordings(
     const QList<Recording::Pointer> &recordings, const ErasureCompletion &completion) {
-    const QSet<Recording::Pointer> each(recordings.begin(), recordings.end());
-    if (each.isEmpty() && completion)
-        MainLoop::shared().post([completion] { completion({}); });
+    const QSet<Recording::Pointer> different(recordings.begin(), recordings.end());
+    const QList<Recording::Pointer> each(different.begin(), different.end());
     bool hasRows = false;
     for (const auto &recording : each) {
         recording->setDeleted(true);
         hasRows |= bool(recording->database());
     }
     const auto erase = [self = sharedFrom(this), each, completion] {
-        const auto remaining = std::make_shared<std::atomic<qsizetype>>(each.size());
-        for (const auto &recording : each)
-            recording->deleteFromDatabase([self, each, remaining, completion] {
-                if (--*remaining > 0)
-                    return;
-                QList<Recording::Pointer> deleted, kept;
-                for (const auto &recording : each)
-                    (recording->isDeleted() ? deleted : kept).append(recording);
-                self->removeRecordings(deleted);
-                if (completion)
-                    MainLoop::shared().post([kept, completion] { completion(kept); });
-            });
+        Recording::deleteFromDatabase(each, [self, each, completion] {
+            QList<Recording::Pointer> deleted, kept;
+            for (const auto &recording : each)
+                (recording->isDeleted() ? deleted : kept).append(recording);
+            self->removeRecordings(deleted);
+            if (completion)
+                MainLoop::shared().post([kept, completion] { completion(kept); });
+        });
     };
     // Thousands take a while.
     if (hasRows && MainLoop::shared().isMainThread())

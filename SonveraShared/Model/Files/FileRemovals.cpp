@@ -82,27 +82,28 @@ bool removeFile(
 
 } // namespace
 
-void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
-    const std::shared_ptr<RecordingList> &list, const Recording *owner) {
-    for (const FileRemoval &file : files) {
-        const Url url = Url::fromFilePath(file.path, false);
-        // A memo that is about to get a file of this name notes it itself. The next start looks again.
-        const ReservedFileName name = owner ? nullptr : reserveFileName(url.lastPathComponent());
-        if (!owner && !name && !KT_fileExistsAtURL(url))
-            continue;
-        const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
-        const bool isUsed = list && (list->isFileUsed(url, owner) || (memo && wasRenamed(*memo)));
-        Url trashed;
-        const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
-        // Else they would belong to the next file of this name. The pictures of a memo that lives on with
-        // another file are that one's, too.
-        if (isRemoved && !KT_fileExistsAtURL(url)) {
-            const bool isMemoDeleted = owner ? owner->isDeleted() : !memo;
-            if (trashed)
-                MemoExtras::keepExtrasInTrash(url.lastPathComponent(), trashed);
-            MemoExtras::deleteAllBookmarksForFileNamed(url.lastPathComponent(), isMemoDeleted);
+void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list) {
+    QList<MemoExtras::RemovedFile> removed;
+    QStringList done;
+    for (const auto &[owner, files] : all)
+        for (const FileRemoval &file : files) {
+            const Url url = Url::fromFilePath(file.path, false);
+            // A memo that is about to get a file of this name notes it itself. The next start looks again.
+            const ReservedFileName name = owner ? nullptr : reserveFileName(url.lastPathComponent());
+            if (!owner && !name && !KT_fileExistsAtURL(url))
+                continue;
+            const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
+            const bool isUsed = list && (list->isFileUsed(url, owner) || (memo && wasRenamed(*memo)));
+            Url trashed;
+            const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
+            // The pictures of a memo that lives on with another file are that one's, too.
+            if (isRemoved && !KT_fileExistsAtURL(url))
+                removed.append({url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo});
+            if (isUsed || isRemoved)
+                done.append(file.path);
         }
-        if ((isUsed || isRemoved) && database)
-            database->forgetRemoval(file.path);
-    }
+    MemoExtras::filesWereRemoved(removed);
+    if (database)
+        database->forgetRemovals(done);
 }

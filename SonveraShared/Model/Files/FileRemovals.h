@@ -2,10 +2,19 @@
 
 #include "SonveraShared/Model/Recording.h"
 
+struct FilesOfMemo {
+    const Recording *owner = nullptr;
+    QList<FileRemoval> files;
+};
+
 /// Removes the files, or moves them to the trash, and forgets the notes of those that are gone. Files that a
-/// memo of the list other than `owner` uses stay, and so do folders. Waits for those who have a file open;
-/// not for the main thread.
+/// memo of the list other than their owner uses stay, and so do folders. Waits for those who have a file
+/// open; not for the main thread.
 ///
 /// Without an owner, which is after a crash, a file whose own uid isn't the noted one stays, too.
-void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
-    const std::shared_ptr<RecordingList> &list, const Recording *owner = nullptr);
+void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list);
+inline void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
+    const std::shared_ptr<RecordingList> &list, const Recording *owner = nullptr) {
+    removeNotedFiles({{owner, files}}, database, list);
+}

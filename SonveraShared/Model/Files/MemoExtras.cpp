@@ -151,7 +151,17 @@ bool storeAll(const QVariantMap &extras, const QString &fileName) {
     return setAll(store(), extras, fileName);
 }
 
-void keepExtrasInTrash(const QString &fileName, const Url &trashed) {
+void storeInformation(const QHash<QString, QVariantMap> &information) {
+    if (information.isEmpty())
+        return;
+    store()->changeTogether([&] {
+        for (const auto &[fileName, values] : information.asKeyValueRange())
+            storeInformation(values, fileName);
+    });
+}
+
+/// For a deleted memo whose file is in the trash now.
+static void keepExtrasInTrash(const QString &fileName, const Url &trashed) {
     const auto trash = trashStore();
     const QString name = trashed.lastPathComponent();
     // Another file may have had that name there.
@@ -163,6 +173,21 @@ void keepExtrasInTrash(const QString &fileName, const Url &trashed) {
     if (!extras.contains(informationKey))
         extras.insert(informationKey, QVariantMap());
     setAll(trash, extras, name);
+}
+
+void filesWereRemoved(const QList<RemovedFile> &files) {
+    if (files.isEmpty())
+        return;
+    // The trash has them before the others lose them.
+    store()->changeTogether([&] {
+        trashStore()->changeTogether([&] {
+            for (const auto &[name, trashed, wasAllOfMemo] : files)
+                if (trashed)
+                    keepExtrasInTrash(name, trashed);
+        });
+        for (const auto &[name, trashed, wasAllOfMemo] : files)
+            deleteAllBookmarksForFileNamed(name, wasAllOfMemo);
+    });
 }
 
 QVariantMap extrasInTrash(const Url &trashed) {

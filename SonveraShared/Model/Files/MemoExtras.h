@@ -21,6 +21,8 @@ bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFile
 bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
 SVTranscription storedTranscription(const QString &fileName, Error *error = nullptr);
 bool storeInformation(const QVariantMap &information, const QString &fileName);
+/// By the files' names.
+void storeInformation(const QHash<QString, QVariantMap> &information);
 QVariantMap storedInformation(const QString &fileName);
 /// With everything else that was stored for the file.
 bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures);
@@ -31,8 +33,16 @@ void move(const QString &fromFileNamed, const QString &toFileNamed);
 extern const QString informationKey;
 bool storeAll(const QVariantMap &extras, const QString &fileName);
 
-/// Copies them for a deleted memo whose file is in the trash now.
-void keepExtrasInTrash(const QString &fileName, const Url &trashed);
+struct RemovedFile {
+    QString name;
+    /// Where it is in the trash; null when it isn't there.
+    Url trashed;
+    /// Whether its bookmarks' pictures go, too.
+    bool wasAllOfMemo = false;
+};
+/// What was stored for the files goes, or else it would belong to the next ones of these names. Copies stay
+/// for those in the trash.
+void filesWereRemoved(const QList<RemovedFile> &files);
 QVariantMap extrasInTrash(const Url &trashed);
 /// The edit list of the deleted memo that has that file; empty where its sound is one whole file.
 EditList editListOfTrashed(const Url &trashed);

@@ -36,12 +36,6 @@ bool isWrittenByOthers(const QString &path) {
     }
     return true;
 }
-
-/// Whether the file is there to stay.
-bool isWriteProtected(const QString &path) {
-    const QFileInfo file(path);
-    return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
-}
 } // namespace
 
 bool Recording::isFileDirty() const {
@@ -539,78 +533,4 @@ void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QS
     setFileName(name, isUbiquitous);
     if (isFromName)
         change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
-}
-
-void Recording::deleteFromDatabase(const std::function<void()> &completion) {
-    MemoWork::memosLogger()->info("Deleting memo \"%@\" (%@): %@", title(), uid(), currentURL().toString());
-    setDeleted(true);
-    if (reminderDate())
-        NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(uid());
-    // One without a row may still have a file, which the next scan would take for a new memo.
-    if (!database() && fileName().isEmpty()) {
-        if (completion)
-            completion();
-        return;
-    }
-    if (const auto progress = totalProgress())
-        progress->cancel();
-    MemoWork::fileOperationQueue()->async([self = sharedFrom(this), completion] {
-        if (!self->deleteRowAndFiles()) {
-            self->setDeleted(false);
-            self->scheduleNotificationOrDueIfNeeded();
-        }
-        if (completion)
-            completion();
-    });
-}
-
-void Recording::setDeleted(bool isDeleted) {
-    const ChangeScope scope(this, deletedKey);
-    m_isDeleted = isDeleted;
-}
-
-bool Recording::deleteRowAndFiles() {
-    const auto database = this->database();
-    {
-        const std::lock_guard lock(monitor());
-        m_needsFileNameUpdateUsingTitle = false;
-    }
-    const auto noteFiles = [&](const QList<FileRemoval> &files) {
-        const std::lock_guard commit(m_commitLock);
-        return !database || database->removeRow(primaryKey(), files);
-    };
-    // Whoever holds the file may be giving it another name.
-    MemoFileLock::Hold hold = m_fileLock->takeIfFree();
-    if (hold)
-        followRename();
-    QList<FileRemoval> files = ownFiles();
-    // The next scan would bring the memo back.
-    if (std::ranges::any_of(files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))
-        return false;
-    // Without a note of its files, nothing is removed.
-    if (!noteFiles(files))
-        return false;
-    databaseDidClose();
-    if (!hold) {
-        hold = m_fileLock->take();
-        QList<FileRemoval> former = std::exchange(files, ownFiles());
-        if (!hold || !noteFiles(files))
-            return true;
-        former.removeIf([&](const FileRemoval &file) {
-            return std::any_of(files.begin(), files.end(),
-                [&](const FileRemoval &current) { return current.path == file.path; });
-        });
-        removeNotedFiles(former, database, recordingList());
-    }
-    // What the trash gives back should be what the user last saw.
-    if (isFileUnsaved())
-        saveFile(hold);
-    storeWhatOnlyRowKnows();
-    // Others may have renamed it meanwhile.
-    for (const FileRemoval &own : ownFiles())
-        if (std::ranges::none_of(files, [&](const FileRemoval &file) { return file.path == own.path; }))
-            files.append(own);
-    removeNotedFiles(files, database, recordingList(), this);
-    setFileName({}, false);
-    return true;
 }

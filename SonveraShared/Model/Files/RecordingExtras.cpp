@@ -6,14 +6,13 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
 
-void Recording::storeWhatOnlyRowKnows() {
+QVariantMap Recording::whatOnlyRowKnows() const {
     QVariantMap information;
     if (fingerprint())
         information = infoDictionary();
     if (const double position = lastPosition(); position > 0)
         information.insert(lastPositionKey, position);
-    if (!information.isEmpty())
-        MemoExtras::storeInformation(information, fileName());
+    return information;
 }
 
 void Recording::takeExtrasFromTrash(const Url &trashed) {

@@ -1,10 +1,13 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "MPEG4/MP4File.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
@@ -552,6 +555,32 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     EXPECT_FALSE(KT_fileExistsAtURL(memo->currentURL()));
     EXPECT_TRUE(KT_fileExistsAtURL(taken));
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
+TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
+    const auto lifecycle = AppLifecycle::shared();
+    const QList memos{this->memo(u"quitting 1.m4a"_qs), this->memo(u"quitting 2.m4a"_qs)};
+    memos[0]->setLastPosition(0.25);
+    for (const auto &memo : memos)
+        ASSERT_TRUE(memo->commitSynchronously(true));
+    const QList places{memos[0]->currentURL(), memos[1]->currentURL()};
+    const auto state = lifecycle->state();
+    lifecycle->setState(AppLifecycle::State::Terminating);
+    list->eraseAndRemoveRecordings(memos);
+    drain();
+    lifecycle->setState(state);
+    EXPECT_TRUE(KT_fileExistsAtURL(places[0]) && KT_fileExistsAtURL(places[1]));
+
+    const auto next = make<RecordingListWithDBStorage>(path);
+    EXPECT_TRUE(next->isEmpty());
+    drain();
+    EXPECT_FALSE(KT_fileExistsAtURL(places[0]) || KT_fileExistsAtURL(places[1]));
+    const Url trashed = KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(
+        places[0].lastPathComponent());
+    EXPECT_TRUE(KT_fileExistsAtURL(trashed));
+    EXPECT_EQ(
+        MemoExtras::extrasInTrash(trashed)[MemoExtras::informationKey].toMap()[Recording::lastPositionKey],
+        0.25);
 }
 
 TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {

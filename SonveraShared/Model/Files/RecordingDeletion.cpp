@@ -1,0 +1,185 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/NotificationManager.h"
+
+#include <QFileInfo>
+
+namespace {
+
+/// Whether the file is there to stay.
+bool isWriteProtected(const QString &path) {
+    const QFileInfo file(path);
+    return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
+}
+
+} // namespace
+
+/// A memo on its way out.
+struct Recording::Deletion {
+    Pointer memo;
+    /// None while somebody else has the file.
+    MemoFileLock::Hold hold;
+    QList<FileRemoval> files;
+    RecordingDatabase::Pointer database;
+};
+
+void Recording::deleteFromDatabase(
+    const QList<Pointer> &recordings, const std::function<void()> &completion) {
+    QList<Pointer> stored;
+    for (const auto &memo : recordings) {
+        MemoWork::memosLogger()->info(
+            "Deleting memo \"%@\" (%@): %@", memo->title(), memo->uid(), memo->currentURL().toString());
+        memo->setDeleted(true);
+        if (memo->reminderDate())
+            NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(memo->uid());
+        // One without a row may still have a file, which the next scan would take for a new memo.
+        if (!memo->database() && memo->fileName().isEmpty())
+            continue;
+        if (const auto progress = memo->totalProgress())
+            progress->cancel();
+        stored.append(memo);
+    }
+    if (stored.isEmpty()) {
+        if (completion)
+            completion();
+        return;
+    }
+    MemoWork::fileOperationQueue()->async([stored, completion] {
+        QList<Deletion> free = deleteRows(stored), busy;
+        free.removeIf([&](const Deletion &deletion) {
+            if (!deletion.hold)
+                busy.append(deletion);
+            return !deletion.hold;
+        });
+        const auto remaining = std::make_shared<std::atomic<qsizetype>>(busy.size() + 1);
+        const auto end = [remaining, completion] {
+            if (--*remaining == 0 && completion)
+                completion();
+        };
+        for (const Deletion &deletion : std::as_const(busy))
+            MemoWork::fileOperationQueue()->async([deletion, end] {
+                deleteFileWhenFree(deletion);
+                end();
+            });
+        deleteFiles(std::move(free));
+        end();
+    });
+}
+
+void Recording::setDeleted(bool isDeleted) {
+    const ChangeScope scope(this, deletedKey);
+    m_isDeleted = isDeleted;
+}
+
+/// Those that stay are no longer deleted, and left out of the answer.
+QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recordings) {
+    const auto stay = [](const Pointer &memo) {
+        memo->setDeleted(false);
+        memo->scheduleNotificationOrDueIfNeeded();
+    };
+    QList<Deletion> deletions;
+    for (const auto &memo : recordings) {
+        {
+            const std::lock_guard lock(memo->monitor());
+            memo->m_needsFileNameUpdateUsingTitle = false;
+        }
+        // Whoever holds the file may be giving it another name.
+        Deletion deletion{memo, memo->m_fileLock->takeIfFree(), {}, memo->database()};
+        if (deletion.hold)
+            memo->followRename();
+        deletion.files = memo->ownFiles();
+        // The next scan would bring the memo back.
+        if (std::ranges::any_of(
+                deletion.files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))
+            stay(memo);
+        else
+            deletions.append(deletion);
+    }
+    // The next start removes the files of memos that have no row any more, and gives the trash what is stored
+    // for them.
+    QHash<QString, QVariantMap> information;
+    for (const Deletion &deletion : std::as_const(deletions))
+        if (const QVariantMap known = deletion.memo->whatOnlyRowKnows(); !known.isEmpty())
+            information.insert(deletion.memo->fileName(), known);
+    MemoExtras::storeInformation(information);
+
+    // All together, so that nobody who quits meanwhile keeps some of them. One whose row is only being made
+    // waits for that.
+    const auto database = deletions.isEmpty() ? nullptr : deletions.first().database;
+    const auto isOneOfMany = [&](const Deletion &deletion) {
+        return deletion.database && deletion.database == database && deletion.memo->primaryKey() != 0;
+    };
+    QSet<const Recording *> together;
+    QList<qint64> keys;
+    QList<FileRemoval> files;
+    for (const Deletion &deletion : std::as_const(deletions))
+        if (isOneOfMany(deletion)) {
+            together.insert(deletion.memo.get());
+            keys.append(deletion.memo->primaryKey());
+            files += deletion.files;
+        }
+    // Without a note of its files, nothing is removed. Where the database keeps one, it may let go of others.
+    const bool areRemoved = keys.isEmpty() || database->removeRows(keys, files);
+    deletions.removeIf([&](const Deletion &deletion) {
+        const bool isRemoved =
+            (areRemoved && together.contains(deletion.memo.get())) || deletion.memo->deleteRow(deletion);
+        if (isRemoved)
+            deletion.memo->databaseDidClose();
+        else
+            stay(deletion.memo);
+        return !isRemoved;
+    });
+    return deletions;
+}
+
+bool Recording::deleteRow(const Deletion &deletion) {
+    const std::lock_guard commit(m_commitLock);
+    return !deletion.database || deletion.database->removeRow(primaryKey(), deletion.files);
+}
+
+void Recording::deleteFileWhenFree(Deletion deletion) {
+    const auto &memo = deletion.memo;
+    deletion.hold = memo->m_fileLock->take();
+    QList<FileRemoval> former = std::exchange(deletion.files, memo->ownFiles());
+    if (!deletion.hold || !memo->deleteRow(deletion))
+        return;
+    former.removeIf([&](const FileRemoval &file) {
+        return std::any_of(deletion.files.begin(), deletion.files.end(),
+            [&](const FileRemoval &current) { return current.path == file.path; });
+    });
+    removeNotedFiles(former, deletion.database, memo->recordingList());
+    deleteFiles({deletion});
+}
+
+void Recording::deleteFiles(QList<Deletion> deletions) {
+    // What is stored for the files of so many is given to the trash at once.
+    constexpr qsizetype together = 100;
+    while (!deletions.isEmpty()) {
+        // The next start goes on.
+        if (AppLifecycle::shared()->state() == AppLifecycle::State::Terminating)
+            return;
+        const QList<Deletion> some = deletions.first(std::min(together, deletions.size()));
+        deletions.remove(0, some.size());
+        QList<FilesOfMemo> files;
+        for (const auto &[memo, hold, noted, database] : some) {
+            // What the trash gives back should be what the user last saw.
+            if (memo->isFileUnsaved()) {
+                memo->saveFile(hold);
+                MemoExtras::storeInformation({{memo->fileName(), memo->whatOnlyRowKnows()}});
+            }
+            files.append({memo.get(), noted});
+            // Others may have renamed it meanwhile.
+            for (const FileRemoval &own : memo->ownFiles())
+                if (std::ranges::none_of(
+                        noted, [&](const FileRemoval &file) { return file.path == own.path; }))
+                    files.last().files.append(own);
+        }
+        removeNotedFiles(files, some.first().database, some.first().memo->recordingList());
+        for (const Deletion &deletion : some)
+            deletion.memo->setFileName({}, false);
+    }
+}
