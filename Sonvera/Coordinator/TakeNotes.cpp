@@ -163,6 +163,17 @@ void insertIfMissing(const Recording::Pointer &recording, const RecordingTake &t
         take.position(), std::make_shared<const QString>(take.fileName));
 }
 
+/// Into the file that was recorded.
+void saveKeptBookmarks(const Recording::Pointer &recording) {
+    MemoWork::fileOperationQueue()->async([recording] {
+        // While it was recorded, its file couldn't say which ones it has.
+        recording->hydrateBookmarks();
+        // The file has them now; those beside it would come back when the last one is deleted.
+        if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
+            MemoExtras::deleteAllBookmarksForFileNamed(recording->fileName(), false);
+    });
+}
+
 bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
@@ -185,6 +196,8 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
         FileManager::defaultManager().removeItem(path);
     forget(take);
+    if (take.isOwnFile)
+        saveKeptBookmarks(recording);
     return true;
 }
 } // namespace
@@ -224,13 +237,7 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
             return;
         forget(take);
         if (take.isOwnFile)
-            MemoWork::fileOperationQueue()->async([recording] {
-                // While it was recorded, its file couldn't say which ones it has.
-                recording->hydrateBookmarks();
-                // The file has them now; those beside it would come back when the last one is deleted.
-                if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
-                    MemoExtras::deleteAllBookmarksForFileNamed(recording->fileName(), false);
-            });
+            saveKeptBookmarks(recording);
         if (take.isEmpty && !take.isOwnFile)
             FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
     });

@@ -509,6 +509,9 @@ private:
     /// Saves now, or as soon as nobody else writes the file.
     void saveFileWhenFree();
     void saveFileLater(double seconds);
+    /// Has the row say in a few seconds what the user has just changed, whoever saves it when: what ends the
+    /// program may not leave it the time. Any number of changes until then are written once.
+    void noteSoon();
     /// On the main thread, unless the memo is gone by then. The flag tells that a call is coming, which
     /// serves for all until then.
     void callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &));
@@ -528,11 +531,14 @@ private:
     bool deleteRow(const Deletion &deletion);
     static void deleteFileWhenFree(Deletion deletion);
     static void deleteFiles(QList<Deletion> deletions);
+    struct StoredBookmarks {
+        QVariantList elements;
+        bool areInFile = true;
+        /// They lie beside a file that has room for them: it couldn't get them when it was recorded.
+        bool isFileBehind = false;
+    };
     /// Nothing when they can't be read now.
-    std::optional<QVariantList> storedBookmarks(bool *areInFile);
-    /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
-    /// False when they can't be read now; then none may be saved over them.
-    bool takeBookmarksOfOthers(const Url &place, Error *error);
+    std::optional<StoredBookmarks> storedBookmarks();
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
     void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
@@ -697,7 +703,7 @@ private:
     /// How many accesses to write the file are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
-    std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false;
+    std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false, m_isNoteWaiting = false;
     /// Uptime; 0 when nothing would be lost.
     std::atomic<double> m_unsavedSince = 0;
     std::atomic<bool> m_isMerging = false;
@@ -721,7 +727,9 @@ bool Recording::change(T RecordingRow::*field, const T &value, const QString &ke
             markChanged(changed, key);
         }
     }
-    if (isOther)
+    if (isOther) {
+        noteSoon();
         orderDidChange(key);
+    }
     return isOther;
 }

@@ -123,6 +123,7 @@ void Recording::changeBookmarks(const QVariantList &elements) {
             m_unusedPictures.append(bookmark->imageFileName());
     m_bookmarkChanges.mark();
     markChanged(Row);
+    noteSoon();
 }
 
 void Recording::showBookmarks() {
@@ -180,15 +181,15 @@ void Recording::hydrateBookmarks() {
             if (m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
                 return;
         }
-        bool areInFile = true, areMoved = false;
+        bool areMoved = false;
         const QByteArray state = stateOfFile(currentURL());
-        const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
+        const auto stored = storedBookmarks();
         const std::lock_guard lock(monitor());
         // Bookmarks that can't be read now are read later, and until then none are saved over them.
         if (!stored || m_areBookmarksHydrated || m_areUnreadBookmarksHeldBack)
             return;
-        QVariantList elements = *stored;
-        m_fileBookmarks = {state, areInFile ? elements : QVariantList()};
+        QVariantList elements = stored->elements;
+        m_fileBookmarks = {state, stored->areInFile ? elements : QVariantList()};
         const QList<RecordingEdit> edits = std::exchange(m_row.bookmarkEdits, {});
         for (QVariant &element : elements) {
             const auto bookmark = objectOf<Bookmark>(element);
@@ -215,11 +216,11 @@ void Recording::hydrateBookmarks() {
         }
         m_bookmarkElements = elements;
         m_areBookmarksHydrated = true;
-        if (areMoved || !edits.isEmpty()) {
+        if (areMoved || stored->isFileBehind || !edits.isEmpty()) {
             m_bookmarkChanges.mark();
             markChanged(Row);
         }
-        m_areBookmarksInFile = areInFile;
+        m_areBookmarksInFile = stored->areInFile;
         m_areShownBookmarksBehind = true;
     }
     showBookmarks();
@@ -310,10 +311,10 @@ void Recording::moveBookmarks(const QStringList &uids, const RecordingEdit &inse
         });
 }
 
-std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
+std::optional<Recording::StoredBookmarks> Recording::storedBookmarks() {
     const Url url = currentURL();
     if (!url)
-        return QVariantList();
+        return StoredBookmarks();
     BookmarkList::Pointer list;
     Error problem;
     FileCoordinator coordinator(filePresenter());
@@ -324,19 +325,19 @@ std::optional<QVariantList> Recording::storedBookmarks(bool *areInFile) {
         },
         &problem);
     if (list)
-        return list->array();
+        return StoredBookmarks{list->array()};
     // A new memo's file may not be there yet; one that was there is out of reach.
     const bool isNew =
         problem.isNoSuchFile() && !fileModificationDateWhenHydrated() && value(&RecordingRow::duration) <= 0;
     if (problem && problem.domain() != RecordingFileErrorDomain && !isNew)
         return {};
+    const bool hasRoom = !problem;
     problem = {};
     list = withExtrasOf(
         {}, [&](const QString &name) { return MemoExtras::bookmarksForFileNamed(name, &problem); });
     if (problem)
         return {};
-    *areInFile = !list;
-    return list ? list->array() : QVariantList();
+    return list ? StoredBookmarks{list->array(), false, hasRoom} : StoredBookmarks();
 }
 
 std::optional<QStringList> Recording::bookmarkPictureFileNames() {
@@ -348,12 +349,11 @@ std::optional<QStringList> Recording::bookmarkPictureFileNames() {
         areHydrated = m_areBookmarksHydrated;
     }
     if (!areHydrated) {
-        bool areInFile = true;
-        const std::optional<QVariantList> stored = storedBookmarks(&areInFile);
+        const auto stored = storedBookmarks();
         // A memo with sound has a file, wherever that is just now.
-        if (!stored || (stored->isEmpty() && duration() > 0 && !KT_fileExistsAtURL(currentURL())))
+        if (!stored || (stored->elements.isEmpty() && duration() > 0 && !KT_fileExistsAtURL(currentURL())))
             return {};
-        elements += *stored;
+        elements += stored->elements;
     }
     QStringList names;
     for (const QVariant &element : std::as_const(elements))

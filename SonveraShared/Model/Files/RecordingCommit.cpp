@@ -120,6 +120,23 @@ void Recording::saveFileLater(double seconds) {
     callLater(seconds, m_isSaveLater, [](Recording &self) { self.commitSynchronously(false); });
 }
 
+void Recording::noteSoon() {
+    constexpr double secondsUntilNoted = 3;
+    callLater(secondsUntilNoted, m_isNoteWaiting, [](Recording &self) {
+        // One that was never saved may only be tried.
+        if (self.primaryKey() == 0 || self.isDeleted())
+            return;
+        MemoWork::fileOperationQueue()->async([self = self.sharedFrom(&self)] {
+            // They are noted whole.
+            if (self->areBookmarksDirty())
+                self->hydrateBookmarks();
+            self->noteUnsavedBookmarks();
+            if (self->database())
+                self->commitRow();
+        });
+    });
+}
+
 void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {
     if (isWaiting.exchange(true))
         return;
@@ -185,7 +202,11 @@ bool Recording::commitRow(
         bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
     if (bookmarks && areBookmarksNoted) {
         row.unsavedBookmarks = archiveOf(*bookmarkListOf(*bookmarks));
-        row.fileBookmarks = archiveOf(*bookmarkListOf(fileBookmarks.elements));
+        // Compared by their places and texts.
+        QList<Bookmark::Pointer> inFile = bookmarkListOf(fileBookmarks.elements)->bookmarks();
+        for (auto &bookmark : inFile)
+            bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());
+        row.fileBookmarks = archiveOf(*BookmarkList::listWithBookmarks(inFile));
         row.fileState = fileBookmarks.state;
     }
     if (change)

@@ -1,6 +1,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
 #include "Sonvera/Recording/RecordingSession.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SoundFiles.h"
 
@@ -182,6 +183,9 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                                            : 3,
                         0.05);
                 EXPECT_EQ(memo->bookmarks()->count(), 1);
+                // Those beside the file would come back when the last one is deleted.
+                EXPECT_TRUE(memo->commitSynchronously(true));
+                EXPECT_FALSE(MemoExtras::bookmarksForFileNamed(memo->fileName()));
             }
         }
     }

@@ -557,7 +557,9 @@ TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
                 disk.mayNote.signal();
             ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
             finishWork();
-            EXPECT_NEAR(coordinator->position(), isFull ? 0.5 : 2.5, 0.1);
+            // Only loading the memo anew finds out what there is of it.
+            const double end = isFull ? 0.5 : 2.5;
+            EXPECT_TRUE(wait([&] { return std::abs(coordinator->position() - end) < 0.1; }));
             disk.isFull = false;
             FileWrites::replace(nullptr);
             load(memo, Mode::PlayingMode);

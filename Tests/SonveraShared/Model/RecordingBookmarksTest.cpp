@@ -3,6 +3,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -74,6 +75,23 @@ TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
     memo->commit();
     settle();
     EXPECT_EQ(joined(inFile(*memo)), u"a c"_qs);
+}
+
+TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
+    const auto memo = this->memo(u"a.m4a"_qs);
+    const QByteArray file = stateOfFile(memo->currentURL());
+    MainLoop::shared().useManualClock();
+    memo->setTitle(u"New"_qs);
+    memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.75, u"c"_qs, "picture")));
+    MainLoop::shared().advance(5);
+    settle();
+    MainLoop::shared().useSystemClock();
+    EXPECT_EQ(stateOfFile(memo->currentURL()), file) << "A long one isn't written for each change.";
+    // As the next start finds it.
+    const auto next = make<Recording>(memo->database()->rows(false).first(), nullptr, nullptr);
+    EXPECT_EQ(next->title(), u"New"_qs);
+    EXPECT_EQ(joined(next->bookmarks()), u"b c"_qs);
+    EXPECT_EQ(next->bookmarks()->bookmarks().last()->imageData(), "picture");
 }
 
 TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
