@@ -24,6 +24,7 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Serving/MemoSharing.h"
+#include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -252,6 +253,7 @@ void SonveraAppDelegate::updateInBackground() {
         MemoImport::importInbox(list);
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();
+        TranscriptDrafts::dropUnknown(list);
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
         // What a crash has left, such as of memos that were being merged.
         FileManager::defaultManager().removeUnfinishedItems();

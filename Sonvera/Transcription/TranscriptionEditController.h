@@ -16,6 +16,8 @@ public:
     virtual void transcriptionEditControllerDidRequestTranscription(TranscriptionEditController *) = 0;
     virtual void transcriptionEditControllerDidRequestCancelTranscription(TranscriptionEditController *) = 0;
     virtual void transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) = 0;
+    /// With each change by the user.
+    virtual void transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) {}
 };
 
 /// The editor of a transcript, as its coordinator sees it. It's made by the name

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 
@@ -49,11 +50,17 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
         [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, loading] {
             Error error;
             const SVTranscription transcription = recording->transcription(&error);
-            MainLoop::shared().post([weak, transcription, loading, error] {
+            const auto draft = loading ? TranscriptDrafts::find(recording->uid()) : std::nullopt;
+            MainLoop::shared().post([weak, transcription, draft, loading, error] {
                 const auto self = weak.lock();
                 const auto editor = self ? self->editor() : nullptr;
-                if (editor && !self->m_isModified && !error)
+                if (editor && !self->m_isModified && !error) {
                     editor->setIntialTranscription(transcription);
+                    if (draft) {
+                        self->m_isModified = true;
+                        editor->setTranscription(*draft);
+                    }
+                }
                 if (!loading)
                     return;
                 if (editor && error)
@@ -72,6 +79,9 @@ void Coordinator::loadingDidFail(const Error &error) {
 }
 
 void Coordinator::finishCoordinator() {
+    if (m_draftTimer.isValid())
+        keepDraft();
+    m_draftTimer = {};
     m_observation.end();
     // The running task may end without words.
     if (m_isModified && !m_former.isNull() && TranscriptionTaskCoordinator::runningTask(m_recording))
@@ -89,6 +99,7 @@ void Coordinator::finishCoordinator() {
 
 void Coordinator::transcriptionEditControllerDidFinish(
     TranscriptionEditController *, const SVTranscription &transcription) {
+    m_draftTimer = {};
     // A running task brings its own.
     if (!TranscriptionTaskCoordinator::runningTask(m_recording))
         TranscriptionTaskCoordinator::store(transcription, m_recording);
@@ -96,11 +107,25 @@ void Coordinator::transcriptionEditControllerDidFinish(
 }
 
 void Coordinator::transcriptionEditControllerDidCancel(TranscriptionEditController *) {
+    m_draftTimer = {};
+    TranscriptDrafts::drop(m_recording->uid());
     stopCoordinator();
 }
 
 void Coordinator::transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) {
     m_isModified = true;
+}
+
+void Coordinator::transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) {
+    constexpr double secondsUntilKept = 3;
+    if (m_draftTimer.isValid())
+        return;
+    m_draftTimer = MainLoop::shared().after(secondsUntilKept, whileAlive(this, &Coordinator::keepDraft));
+}
+
+void Coordinator::keepDraft() const {
+    if (const auto editor = this->editor())
+        TranscriptDrafts::keep(editor->transcription(), m_recording->uid());
 }
 
 void Coordinator::transcriptionEditControllerDidRequestTranscription(TranscriptionEditController *) {
@@ -149,6 +174,7 @@ void Coordinator::transcriptionTaskDidFinish(const SVTranscription &transcriptio
     if (!transcription.isNull()) {
         m_isModified = true;
         editor->setTranscription(transcription);
+        transcriptionEditControllerDidModifyTranscription(editor.get());
     } else if (m_isModified) {
         editor->setTranscription(m_former);
     } else {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Transcription/TranscriptionEditController.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 
@@ -16,6 +17,7 @@ public:
     void transcriptionEditControllerDidRequestTranscription(TranscriptionEditController *) override;
     void transcriptionEditControllerDidRequestCancelTranscription(TranscriptionEditController *) override;
     void transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) override;
+    void transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) override;
 
     void transcriptionTaskDidBegin(const KTNSProgress::Pointer &progress) override;
     void transcriptionTaskDidRecognize(const SVTranscription &transcriptionSoFar) override;
@@ -30,6 +32,7 @@ private:
     /// Shows what the memo has, unless the user has changed it here.
     void loadTranscription(const KTNSProgress::Pointer &loading);
     void loadingDidFail(const Error &error);
+    void keepDraft() const;
 
     Recording::Pointer m_recording;
     TranscriptionTaskCoordinator::Pointer m_task;
@@ -37,6 +40,8 @@ private:
     /// What the editor showed when the task began.
     SVTranscription m_former;
     bool m_isModified = false;
+    /// While there are changes that the draft lacks.
+    Timer m_draftTimer;
     Observation m_observation;
 };
 

@@ -145,6 +145,7 @@ void Editor::textViewDidChange(TextView *) {
     if (!document->isModified() || !document->isUndoRedoEnabled())
         return;
     beginChanging();
+    didModify();
     updateViewForState();
 }
 
@@ -155,6 +156,7 @@ void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString
     replaceText(location, length, {});
     beginChanging();
     setTranscription(transcription().transcriptionByMergingTranscription(pasted));
+    didModify();
 }
 
 // The state
@@ -170,6 +172,11 @@ void Editor::beginChanging() {
     setDirty(true);
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionEditControllerDidStartModifyingTranscription(this);
+}
+
+void Editor::didModify() {
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionEditControllerDidModifyTranscription(this);
 }
 
 void Editor::updateViewForState() {
@@ -263,6 +270,7 @@ void Editor::deleteAction() {
         return;
     beginChanging();
     setTranscription({});
+    didModify();
 }
 
 void Editor::shareAction() {

@@ -56,6 +56,7 @@ private:
     void setDirty(bool isDirty);
     /// For changes by the user.
     void beginChanging();
+    void didModify();
     /// Whether the text is still being made or loaded.
     bool isWaiting() const { return m_transcriptionProgress && !m_transcriptionProgress->isStopped(); }
     void updateViewForState();

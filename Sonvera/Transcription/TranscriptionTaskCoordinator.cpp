@@ -8,6 +8,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Coordinator/MemoSound.h"
+#include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
 
 #include <QUuid>
@@ -180,6 +181,8 @@ void Task::store(const SVTranscription &transcription, const Recording::Pointer 
         const qint64 type = recording->transcriptionType();
         recording->setTranscription(transcription);
         recording->setTranscriptionType(transcription.isEmpty() ? 0 : type | Recording::EditedTranscription);
+        if (!recording->database() || recording->commitRow())
+            TranscriptDrafts::drop(recording->uid());
         recording->commit();
         lifecycle->endBackgroundTask(work);
     });

@@ -539,6 +539,9 @@ private:
     };
     /// Nothing when they can't be read now.
     std::optional<StoredBookmarks> storedBookmarks();
+    /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
+    /// False when they can't be read now; then none may be saved over them.
+    bool takeBookmarksOfOthers(const Url &place, Error *error);
     /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
     void changeBookmarks(const QVariantList &elements);
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.

@@ -4,6 +4,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/NoteFolder.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -207,6 +208,40 @@ TEST_F(TranscriptionEditCoordinatorTest, ShowsTheWordsAsTheyComeAndStoresThemWhe
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_EQ(textOf(memo->transcription()), "one two three");
     EXPECT_EQ(textOf(open()->initial), "one two three");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, ACrashCostsNoWordsUnlessTheyWereCancelled) {
+    memo->setTranscription(SVTranscription({{0, 1, "old"}}));
+    finishWork();
+    const auto write = [&](const QString &words) {
+        const auto editor = open();
+        editor->text = SVTranscription({{0, 1, words}});
+        editor->delegate()->transcriptionEditControllerDidStartModifyingTranscription(editor.get());
+        editor->delegate()->transcriptionEditControllerDidModifyTranscription(editor.get());
+        settle(5);
+        NoteFolder::queue()->drain();
+        return editor;
+    };
+    write("new");
+    // Nobody pressed anything.
+    coordinator->stopCoordinator();
+    auto editor = open();
+    EXPECT_EQ(textOf(editor->initial), "old");
+    EXPECT_EQ(textOf(editor->text), "new");
+    EXPECT_TRUE(editor->isDirty);
+    editor->delegate()->transcriptionEditControllerDidCancel(editor.get());
+    settle();
+    EXPECT_EQ(textOf(open()->text), "old");
+    coordinator->stopCoordinator();
+
+    editor = write("newer");
+    editor->delegate()->transcriptionEditControllerDidFinish(editor.get(), editor->text);
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() != 0; }));
+    finishWork();
+    NoteFolder::queue()->drain();
+    editor = open();
+    EXPECT_EQ(textOf(editor->text), "newer");
+    EXPECT_FALSE(editor->isDirty);
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "SonveraShared/Model/RecordingList.h"
+
+/// What the user has written into a memo's transcript and not finished yet, so that the next start has it
+/// when the program didn't end by itself. By the memos' uids.
+namespace TranscriptDrafts {
+
+/// Return at once; what they do happens in their order.
+void keep(const SVTranscription &transcription, const QString &uid);
+void drop(const QString &uid);
+/// Those of memos that aren't there any more.
+void dropUnknown(const RecordingList::Pointer &list);
+
+/// Nothing when there is none. Not for the main thread.
+std::optional<SVTranscription> find(const QString &uid);
+
+} // namespace TranscriptDrafts
