@@ -76,8 +76,17 @@ void KTNSPropertiesManager::freePropertiesManagers() {
     registry.clear();
 }
 
+void KTNSPropertiesManager::init(const QString &path, bool recreateOnError) {
+    // Nobody else has it yet, and who holds another one's monitor may ask for it.
+    open(path, recreateOnError);
+}
+
 void KTNSPropertiesManager::openUsingFile(const QString &path, bool recreateOnError) {
     const std::lock_guard lock(monitor());
+    open(path, recreateOnError);
+}
+
+void KTNSPropertiesManager::open(const QString &path, bool recreateOnError) {
     m_recreatable = recreateOnError;
     if (m_database)
         return;

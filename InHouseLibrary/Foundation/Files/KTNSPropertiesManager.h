@@ -33,7 +33,7 @@ public:
     /// Managers that nobody uses any more close their database.
     static void freePropertiesManagers();
 
-    void init(const QString &path, bool recreateOnError = false) { openUsingFile(path, recreateOnError); }
+    void init(const QString &path, bool recreateOnError = false);
     ~KTNSPropertiesManager() override { close(); }
 
     void openUsingFile(const QString &path, bool recreateOnError = false);
@@ -70,6 +70,7 @@ public:
     static inline std::atomic<std::chrono::milliseconds> patience = std::chrono::milliseconds(5000);
 
 private:
+    void open(const QString &path, bool recreateOnError);
     struct Row {
         QByteArray data;
         QString text;
