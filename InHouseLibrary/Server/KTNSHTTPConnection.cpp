@@ -1,7 +1,10 @@
 #include "InHouseLibrary/Server/KTNSHTTPConnection.h"
 
+#include "InHouseLibrary/Foundation/Network/KTUINetworkActivityManager.h"
 #include "InHouseLibrary/Server/HTTPDate.h"
 #include "Platform/Kernel/ThreadPool.h"
+
+#include <QScopeGuard>
 
 #include <algorithm>
 #include <array>
@@ -132,6 +135,10 @@ bool KTNSHTTPConnection::serveRequest() {
     if (!request || !delegate)
         return false;
     m_request = request;
+    // The device doesn't fall asleep meanwhile.
+    const auto &activities = KTUINetworkActivityManager::sharedNetworkActivityManager();
+    activities->activityDidStart(sharedFrom(this));
+    const auto end = qScopeGuard([&] { activities->activityDidStop(this); });
     if (request->refusal()) {
         refuse(request->refusal());
         return false;

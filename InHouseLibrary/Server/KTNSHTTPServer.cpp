@@ -1,9 +1,11 @@
 #include "InHouseLibrary/Server/KTNSHTTPServer.h"
 
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Network/KTNSCertificate.h"
 #include "InHouseLibrary/Foundation/Network/KTNSNetUtilities.h"
 #include "InHouseLibrary/Usage/CrashReports.h"
+#include "InHouseLibrary/Usage/MakerServices.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Network/NetworkRoute.h"
@@ -35,6 +37,8 @@ void KTNSHTTPServer::init(quint16 port, const std::shared_ptr<KTNSHTTPServerDele
     m_queue = DispatchQueue::serial(QStringLiteral("com.vexmora.ktlibrary.httpserver"));
     m_authenticationManager = make<KTNSHTTPAuthenticationManager>();
     m_discoveryFileName = QStringLiteral("is_iphone.js");
+    if (const Url services = KT_servicesURLWithPath(QStringLiteral("/")))
+        m_discoveryOrigin = KT_URLReplacingPath(services, {}).toString().section(u'/', 0, 2);
     const auto observe = [this](const QString &notification, void (KTNSHTTPServer::*call)()) {
         m_lifecycle.push_back(NotificationCenter::defaultCenter().addObserver(notification,
             whileAlive(this, [call](KTNSHTTPServer &self, const Notification &) { self.onQueue(call); })));

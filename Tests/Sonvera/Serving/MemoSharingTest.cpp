@@ -1,0 +1,86 @@
+#include "Sonvera/Serving/MemoSharing.h"
+
+#include "Platform/Network/HttpTransfer.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/QtPrinters.h"
+
+#include <QTemporaryDir>
+
+namespace {
+class MemoSharingTest : public InterfaceTest {
+protected:
+    MemoSharingTest() {
+        qputenv("no_proxy", "*");
+        RecordingList::setSharedRecordingList(list);
+        UserDefaults::setWebDAVServerPreferedHTTPPort(0);
+        for (const auto &one : {server, SVWebDAVRecordingServer::sharedHTTPSServer()})
+            one->setInterface(QStringLiteral("lo"));
+        window->setRootViewController(make<ViewController>());
+    }
+    ~MemoSharingTest() override {
+        RecordingList::setSharedRecordingList(nullptr);
+        // What servers begin in the background would write settings into a folder that is going.
+        DispatchQueue::global()->drain();
+        UserDefaults::standardUserDefaults().synchronize();
+    }
+
+    static bool waitFor(const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(condition, 20);
+    }
+    static void setSharing(bool shares) {
+        UserDefaults::setWebDAVServerEnabled(shares);
+        MemoSharing::shared()->update();
+    }
+    /// 0 when nobody answers.
+    int status(const QString &login = {}) {
+        int status = 0;
+        bool isDone = false;
+        HttpTransfer::create(
+            {.request = {.url = Url::fromString(format("http://%@127.0.0.1:%d/", login, server->port()))},
+                .highestWantedStatus = 599,
+                .logsIn = !login.isNull()},
+            {.response = [&](const HttpResponse &response) { status = response.status; },
+                .finished = [&](const Error &,
+                                const QByteArray &) { MainLoop::shared().post([&] { isDone = true; }); }})
+            ->resume();
+        EXPECT_TRUE(waitFor([&] { return isDone; }));
+        return status;
+    }
+
+    const QTemporaryDir folder;
+    const RecordingListWithDBStorage::Pointer list =
+        make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("memos.sql")));
+    const std::shared_ptr<SVWebDAVRecordingServer> server = SVWebDAVRecordingServer::sharedServer();
+};
+
+TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
+    const auto sharing = MemoSharing::shared();
+    setSharing(false);
+    EXPECT_EQ(server->state(), KTNSHTTPServer::Stopped);
+    int changes = 0;
+    auto watch = sharing->watchAddress([&] { ++changes; });
+    ASSERT_TRUE(
+        waitFor([&] { return server->state() == KTNSHTTPServer::Running && sharing->address() == u"Off"; }));
+    EXPECT_EQ(status(), 0);
+    EXPECT_GT(changes, 0);
+
+    UserDefaults::setWebDAVPassword(QStringLiteral("known"));
+    setSharing(true);
+    EXPECT_TRUE(sharing->address().startsWith(u"http://127.0.0.1"));
+    EXPECT_EQ(status(), 401);
+    ASSERT_TRUE(waitFor([&] { return status("sonvera:known@") == 200; }));
+    UserDefaults::setWebDAVPassword({});
+    setSharing(true);
+    ASSERT_TRUE(waitFor([&] { return server->authenticationManager()->singlePassword().size() == 8; }));
+    EXPECT_EQ(UserDefaults::webDAVPassword(), server->authenticationManager()->singlePassword());
+    EXPECT_NE(status("sonvera:known@"), 200);
+
+    watch = nullptr;
+    EXPECT_EQ(server->state(), KTNSHTTPServer::Running);
+    setSharing(false);
+    EXPECT_EQ(server->state(), KTNSHTTPServer::Stopped);
+    EXPECT_EQ(status(), 0);
+}
+} // namespace
