@@ -55,15 +55,26 @@ Recording::Pointer SVFileManager::recordingForURL(const Url &url) const {
     const QString name = nameOf(url);
     if (name.isEmpty())
         return nullptr;
-    // Files are named as our own names are written, whatever the client has made of one.
     for (const QString &form : {name, name.normalized(QString::NormalizationForm_D),
-             name.normalized(QString::NormalizationForm_C), sanitizeFileName(name)}) {
+             name.normalized(QString::NormalizationForm_C)}) {
         const auto recording = m_list->recordingForFileName(form);
         // A name may also be that of a part.
         if (recording && recording->fileName() == form && isServed(*recording))
             return recording;
     }
-    return nullptr;
+    const std::lock_guard lock(monitor());
+    const auto recording = m_givenNames.value(name.normalized(QString::NormalizationForm_C)).lock();
+    return recording && isServed(*recording) ? recording : nullptr;
+}
+
+void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer &recording) {
+    const QString key = name.normalized(QString::NormalizationForm_C);
+    const std::lock_guard lock(monitor());
+    m_givenNames.removeIf([&](std::pair<const QString &, std::weak_ptr<Recording> &> one) {
+        return one.first == key || one.second.expired() || one.second.lock() == recording;
+    });
+    if (recording->fileName().normalized(QString::NormalizationForm_C) != key)
+        m_givenNames.insert(key, recording);
 }
 
 KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
@@ -216,9 +227,10 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
             return result == Result::Done;
         },
         &error);
-    if (memo)
+    if (memo) {
         removePlaceholder(nameOf(url));
-    else if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
+        noteGivenName(nameOf(url), memo);
+    } else if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
         return Result::NoSound;
     return memo || result != Result::Done ? result : Result::Failed;
 }
@@ -246,7 +258,10 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
         result != Result::Done)
         return result;
     recording->setTitle(Paths::deletingPathExtension(name));
-    return recording->commitSynchronously(true) ? Result::Done : Result::Failed;
+    if (!recording->commitSynchronously(true))
+        return Result::Failed;
+    noteGivenName(name, recording);
+    return Result::Done;
 }
 
 SVFileManager::Result SVFileManager::removeRecording(const Url &url) {

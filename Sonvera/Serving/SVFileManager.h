@@ -41,11 +41,15 @@ protected:
 private:
     static bool isInUse(const Recording::Pointer &recording);
     Result erase(const Recording::Pointer &recording);
+    /// For clients that go on with the name that they gave, although the file has got another.
+    void noteGivenName(const QString &name, const Recording::Pointer &recording);
     QStringList placeholders() const;
     bool hasPlaceholder(const QString &name) const;
     void removePlaceholder(const QString &name);
 
     RecordingList::Pointer m_list;
-    /// Names, with the moments at which they were taken. Guarded by the monitor.
+    // Guarded by the monitor.
+    QHash<QString, std::weak_ptr<Recording>> m_givenNames;
+    /// Names, with the moments at which they were taken.
     mutable QHash<QString, Date> m_placeholders;
 };

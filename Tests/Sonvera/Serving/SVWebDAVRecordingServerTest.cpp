@@ -89,6 +89,14 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_EQ(ask("GET /R%26B%20%C3%A9%23%25.wav"), 200);
     EXPECT_GE(body().size(), walk.size());
     EXPECT_TRUE(QDir(Containers::documents() + "/Inbox").isEmpty());
+    // A name that files can't have mustn't lead to another memo that has one like it.
+    EXPECT_EQ(ask("DELETE /R_B%20%C3%A9%23%25.wav"), 204);
+    EXPECT_EQ(ask("PUT /a_b.wav", walk), 201);
+    EXPECT_EQ(ask("DELETE /a%3Ab.wav"), 404);
+    EXPECT_EQ(ask("PUT /a%3Ab.wav", walk), 201);
+    EXPECT_EQ(list->arrayCopy().size(), 3);
+    EXPECT_EQ(ask("DELETE /a%3Ab.wav"), 204);
+    EXPECT_EQ(ask("GET /a_b.wav"), 200);
 
     // So some clients take a name before they send the file.
     EXPECT_EQ(ask("PUT /Later.m4a"), 201);
