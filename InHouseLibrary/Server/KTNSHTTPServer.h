@@ -6,7 +6,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Linux/NetworkMonitor.h"
 
-
 class KTNSHTTPServer;
 class KTNSLogger;
 
