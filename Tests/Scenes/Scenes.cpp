@@ -1,6 +1,8 @@
 // Draws every scene into PNG files, at double size: NAME-phone-light.png, NAME-window-dark.png and so on.
 //
-//     Scenes [--to FOLDER] [--text SCALE] [NAME…]     only the scenes whose names begin so
+//     Scenes [--to FOLDER] [--text SCALE] [--look LOOK] [NAME…]
+//
+// With NAME only the scenes whose names begin so, with LOOK ("phone-light") only one of the four looks.
 
 #include "Tests/Scenes/Scene.h"
 
@@ -31,6 +33,21 @@ std::vector<Entry> &entries() {
     return entries;
 }
 
+QString lookOf(bool isPhone, bool isDark) {
+    return (isPhone ? QStringLiteral("phone") : QStringLiteral("window")) +
+           (isDark ? QStringLiteral("-dark") : QStringLiteral("-light"));
+}
+
+/** Takes `option` and what follows it out of `arguments`; empty without it. */
+QString takeOption(QStringList &arguments, const QString &option) {
+    const qsizetype place = arguments.indexOf(option);
+    if (place < 0 || place + 1 >= arguments.size())
+        return {};
+    const QString value = arguments[place + 1];
+    arguments.remove(place, 2);
+    return value;
+}
+
 bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const QDir &folder) {
     setDeviceIdiom(isPhone ? DeviceIdiom::Phone : DeviceIdiom::Pad);
     Theme::Appearance appearance;
@@ -51,9 +68,7 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const
     Stage stage(window);
     entry.play(stage);
     stage.wait();
-    const QString name = QStringLiteral("%1-%2-%3.png")
-                             .arg(entry.name, isPhone ? QStringLiteral("phone") : QStringLiteral("window"),
-                                 isDark ? QStringLiteral("dark") : QStringLiteral("light"));
+    const QString name = QStringLiteral("%1-%2.png").arg(entry.name, lookOf(isPhone, isDark));
     if (window.grab().save(folder.filePath(name)))
         return true;
     std::fprintf(stderr, "%s can't be written\n", qPrintable(folder.filePath(name)));
@@ -96,19 +111,12 @@ int main(int argc, char **argv) {
     // The day of the drafts.
     MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(9, 41))));
 
-    QDir folder = QDir::current();
     QStringList names = QApplication::arguments().mid(1);
-    if (const qsizetype place = names.indexOf(QStringLiteral("--to"));
-        place >= 0 && place + 1 < names.size()) {
-        folder.setPath(names[place + 1]);
-        names.remove(place, 2);
-    }
-    double textScale = 1;
-    if (const qsizetype place = names.indexOf(QStringLiteral("--text"));
-        place >= 0 && place + 1 < names.size()) {
-        textScale = names[place + 1].toDouble();
-        names.remove(place, 2);
-    }
+    const QString chosenFolder = takeOption(names, QStringLiteral("--to"));
+    const QString chosenScale = takeOption(names, QStringLiteral("--text"));
+    const QString chosenLook = takeOption(names, QStringLiteral("--look"));
+    const double textScale = chosenScale.isEmpty() ? 1 : chosenScale.toDouble();
+    const QDir folder(chosenFolder.isEmpty() ? QDir::currentPath() : chosenFolder);
     folder.mkpath(QStringLiteral("."));
     int count = 0, failures = 0;
     for (const Entry &entry : entries()) {
@@ -119,6 +127,8 @@ int main(int argc, char **argv) {
             if (!isWanted || !(entry.sizes & (isPhone ? Scene::Phone : Scene::Desktop)))
                 continue;
             for (bool isDark : {false, true}) {
+                if (!chosenLook.isEmpty() && chosenLook != lookOf(isPhone, isDark))
+                    continue;
                 ++count;
                 failures += !draw(entry, isPhone, isDark, textScale, folder);
             }
