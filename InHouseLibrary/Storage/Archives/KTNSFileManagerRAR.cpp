@@ -2,13 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
-
-#include <QUuid>
-
-#include <cstdio>
+#include "InHouseLibrary/Storage/LocalCopy.h"
 
 void KTNSFileManagerRAR::init(const Url &archiveURL) {
     m_archivePath = archiveURL.path();
@@ -98,20 +94,9 @@ MappedFile KTNSFileManagerRAR::doContents(
         return {};
     }
     // Other archives have entries of the same name.
-    const QString path =
-        tempPathForURL(Url::fromString("rar://" + KT_md5HexString(m_archivePath) + url.encodedPath()));
-    // In the place of an older copy, which stays open to whoever reads it.
-    const QString extracted = path + '.' + QUuid::createUuid().toString(QUuid::WithoutBraces);
-    MappedFile contents;
-    if (m_archive->extractEntry(url.path(), Url::fromFilePath(extracted, false), error) && !*error) {
-        if (std::rename(extracted.toUtf8().constData(), path.toUtf8().constData()) == 0)
-            contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(path, error);
-        else
-            fail(error, Error::fromErrno(errno, path));
-    }
-    if (contents.isNull())
-        FileManager::defaultManager().removeItem(extracted);
-    else if (cacheAbsolutePath)
-        *cacheAbsolutePath = path;
-    return contents;
+    const Url item = Url::fromString("rar://" + KT_md5HexString(m_archivePath) + url.encodedPath());
+    const auto extract = [&](const QString &path, Error *reason) {
+        return m_archive->extractEntry(url.path(), Url::fromFilePath(path, false), reason) && !*reason;
+    };
+    return contentsOfLocalCopy(tempPathForURL(item), extract, error, cacheAbsolutePath);
 }
