@@ -1,0 +1,167 @@
+#include "InHouseLibrary/Storage/Remote/CloudStore.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/Remote/OperationStep.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QScopeGuard>
+
+using Restoration = KTNSURLSessionRestorationManager;
+
+std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *error) {
+    const auto accounts = CloudAccounts::shared();
+    const CloudAccount account = accounts ? accounts->accountWithServiceURL(url) : CloudAccount();
+    if (!account.login) {
+        fail(error, Error::url(UrlError::UserAuthenticationRequired));
+        return nullptr;
+    }
+    const std::lock_guard lock(monitor());
+    KnownClient &known = m_clients[account.identifier];
+    if (known.client && known.accessTokens.contains(account.login->accessToken))
+        return known.client;
+    const auto store = [accounts, self = std::weak_ptr(sharedFrom(this)), identifier = account.identifier,
+                           first = account.login->accessToken](const CloudLogin &login) {
+        if (const auto manager = self.lock()) {
+            const std::lock_guard storeLock(manager->monitor());
+            QStringList &tokens = manager->m_clients[identifier].accessTokens;
+            // The account may have been linked anew since.
+            if (!tokens.contains(first))
+                return;
+            tokens.append(login.accessToken);
+        }
+        if (!identifier.isNull())
+            accounts->setLogin(login, identifier);
+    };
+    known.client = CloudClient::create(m_service.clientClass,
+        {accounts->keysForAccountType(m_service.accountType), *account.login, store, account.addresses});
+    known.accessTokens = {account.login->accessToken};
+    if (!known.client)
+        fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+    return known.client;
+}
+
+void CloudStore::forgetRefusedLogin(const Error &refusal, const Url &url) {
+    const auto accounts = CloudAccounts::shared();
+    if (!accounts || !refusal.is(CloudClientErrorDomain, CloudClientLoginRefused))
+        return;
+    const CloudAccount account = accounts->accountWithServiceURL(url);
+    {
+        const std::lock_guard lock(monitor());
+        const KnownClient known = m_clients.value(account.identifier);
+        // One that the user has given meanwhile stays.
+        if (!account.login || !known.accessTokens.contains(account.login->accessToken))
+            return;
+        m_clients.remove(account.identifier);
+    }
+    if (!account.identifier.isNull())
+        accounts->setLogin(std::nullopt, account.identifier);
+}
+
+Error CloudStore::errorFromRefusal(const Error &refusal, const Url &url) const {
+    if (refusal.domain() != CloudClientErrorDomain)
+        return refusal;
+    switch (refusal.code()) {
+    case CloudClientLoginRefused:
+    case 401:
+        return Error::url(UrlError::UserAuthenticationRequired).withUnderlying(refusal);
+    case 404:
+        return Error::cocoa(CocoaError::FileNoSuchFile, url.path()).withUnderlying(refusal);
+    default:
+        return refusal;
+    }
+}
+
+bool CloudStore::run(const Url &url, Error *error, const Progress &progress, const Request &request) {
+    if (!m_service.blocksMainThread && MainLoop::shared().isMainThread()) {
+        progress->cancel();
+        return fail(error, Error::cocoa(CocoaError::UserCancelled, url.path()));
+    }
+    const auto client = clientForURL(url, error);
+    if (!client)
+        return false;
+    const auto step = make<PlatformProgress>(-1);
+    const CancelHook cancelling(progress, [step] { step->cancel(); });
+    progress->setCancelable(true);
+    progress->setDisplaysNetworkActivity(true);
+    const Observation showing =
+        step->observe(QStringLiteral("completedUnitCount"), [progress, source = step.get()](const Change &) {
+            if (source->totalUnitCount() > 0)
+                progress->setMaxProgress(static_cast<float>(source->totalUnitCount()));
+            progress->setCurrentProgress(static_cast<float>(source->completedUnitCount()));
+        });
+    Error refusal;
+    request(*client, &refusal, step);
+    if (!refusal)
+        return true;
+    forgetRefusedLogin(refusal, url);
+    return fail(error, errorFromRefusal(refusal, url));
+}
+
+bool CloudStore::runRecorded(const BackgroundTransfer &transfer, Error *error, const Request &request) {
+    const QString identifier = Restoration::sessionIdentifierForTransfer(transfer);
+    Restoration::sessionWillStartWithIdentifier(identifier);
+    // Without an address, the next launch knows that it didn't end, and can't begin it anew.
+    TransferJournal::add(identifier, {});
+    const auto ended = qScopeGuard([&] { Restoration::sessionDidStopWithIdentifier(identifier); });
+    Restoration::taskWillStart(transfer);
+    return run(transfer.remoteURL, error, transfer.progress, request);
+}
+
+QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const CloudUpload &upload,
+    Error *error, const Progress &progress) {
+    const bool isCopied = KT_isUbiquitous(contentsFromURL);
+    const Url source = isCopied ? Restoration::temporaryCopyOfItemAtURL(contentsFromURL) : contentsFromURL;
+    const auto removing = qScopeGuard([&] {
+        if (isCopied && source)
+            FileManager::defaultManager().removeItem(source.path());
+    });
+    DiskFile file;
+    if (!source || !file.open(source.path(), DiskFile::Mode::Reading, error)) {
+        if (!source)
+            fail(error, Error::cocoa(CocoaError::FileReadUnknown, contentsFromURL.path()));
+        return {};
+    }
+    CloudUpload sent = upload;
+    sent.file = source.path();
+    QVariantMap item;
+    runRecorded({.className = m_service.transferClass,
+                    .operationType = BackgroundTransfer::Upload,
+                    .localURL = source,
+                    .originalLocalURL = isCopied ? contentsFromURL : Url(),
+                    .remoteURL = url,
+                    .user = url.user(),
+                    .progress = progress},
+        error, [&](CloudClient &client, Error *reason, const Step &step) {
+            item = client.upload(sent, reason, step);
+        });
+    return item;
+}
+
+MappedFile CloudStore::receive(const Url &url, const QString &item, const QString &mimeType,
+    QString *cacheAbsolutePath, Error *error, const Progress &progress) {
+    return fetch(url, cacheAbsolutePath, error, [&](const QString &file) {
+        return runRecorded({.className = m_service.transferClass,
+                               .operationType = BackgroundTransfer::Download,
+                               .localURL = Url::fromFilePath(file, false),
+                               .remoteURL = url,
+                               .user = url.user(),
+                               .progress = progress},
+            error, [&](CloudClient &client, Error *reason, const Step &step) {
+                client.download(item, file, mimeType, reason, step);
+            });
+    });
+}
+
+Url CloudStore::doCreateFileWithContents(const Url &url, const MappedFile &contents,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    FileManager &files = FileManager::defaultManager();
+    const QString file = files.createTemporaryFile(tempPathForURL(url), error);
+    Url created;
+    if (!file.isNull() && files.writeFile(contents.view(), file, error))
+        created = doCreateFileFromURL(url, Url::fromFilePath(file, false), attributes, error, progress);
+    files.removeItem(file);
+    return created;
+}

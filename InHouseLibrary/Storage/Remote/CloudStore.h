@@ -1,0 +1,63 @@
+#pragma once
+
+#include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
+#include "InHouseLibrary/Storage/Remote/RemoteStore.h"
+
+struct BackgroundTransfer;
+
+/// What the stores do alike that reach a service by its client: find the account behind a URL and its client,
+/// run requests and wait for them, and forget a login that the service takes no more.
+class CloudStore : public RemoteStore {
+protected:
+    struct Service {
+        /// One of KTACAccountTypeIdentifiers.h.
+        QString accountType;
+        /// As the class registry knows it.
+        QString clientClass;
+        /// As the record of transfers names it.
+        QString transferClass;
+        /// Whether calls on the main thread wait for the service. Else they are cancelled at once.
+        bool blocksMainThread = false;
+    };
+    explicit CloudStore(const Service &service)
+        : m_service(service) {}
+
+    using Step = CloudClient::Progress;
+    using Request = std::function<void(CloudClient &client, Error *error, const Step &step)>;
+    /// Runs requests with the client of the URL's account; true if they set no error. They end when the
+    /// operation is cancelled, and its progress shows the bytes that they move.
+    bool run(const Url &url, Error *error, const Progress &progress, const Request &request);
+    /// Sends a file of this device, a copy of it where a cloud could take it away meanwhile. Answers the
+    /// service's item.
+    QVariantMap send(const Url &url, const Url &contentsFromURL, const CloudUpload &upload, Error *error,
+        const Progress &progress);
+    /// `item` and `mimeType` are the client's.
+    MappedFile receive(const Url &url, const QString &item, const QString &mimeType,
+        QString *cacheAbsolutePath, Error *error, const Progress &progress);
+
+    /// Null, with an error, when the account has to be linked, or nobody here knows the service.
+    std::shared_ptr<CloudClient> clientForURL(const Url &url, Error *error);
+    /// What a client's error means to the store's callers. This one knows that a login is needed (401) and
+    /// that there is no such item (404).
+    virtual Error errorFromRefusal(const Error &refusal, const Url &url) const;
+    /// To be called with each error of a client that run() didn't start.
+    void forgetRefusedLogin(const Error &refusal, const Url &url);
+
+    /// By way of a file of this device.
+    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override;
+
+private:
+    struct KnownClient {
+        std::shared_ptr<CloudClient> client;
+        /// All that it has had so far: who has looked up the account before the last change comes with an
+        /// older one.
+        QStringList accessTokens;
+    };
+
+    bool runRecorded(const BackgroundTransfer &transfer, Error *error, const Request &request);
+
+    const Service m_service;
+    // Guarded by the monitor. By account; those that aren't stored share the empty name.
+    QHash<QString, KnownClient> m_clients;
+};

@@ -1,0 +1,106 @@
+"""What the made-up services have in common.
+
+A service is a file beside this one with a class Service: `hosts` names the real hosts that it answers for, `tokens` and
+`page_size` are set by the server's "control", and answer(request) gives status, headers and content: a dictionary or
+list for JSON, a text for plain text, or bytes, which may be a tuple of pieces. It is asked by one thread at a time, and
+may raise a Refusal instead.
+"""
+import base64, hashlib, json, urllib.parse
+
+
+class Request:
+    def __init__(self, host, method, address, headers, body, here):
+        self.host, self.method, self.headers, self.body = host, method, headers, body
+        path, _, query = address.partition("?")
+        self.path = urllib.parse.unquote(path)
+        self.encoded_path = path
+        self.query = dict(urllib.parse.parse_qsl(query, keep_blank_values=True))
+        self.here = here
+
+    def json(self):
+        return json.loads(self.body)
+
+    def form(self):
+        return dict(urllib.parse.parse_qsl(self.body.decode()))
+
+    def address(self, host, path):
+        """Where the client reaches another address of the service: it may be led here without a proxy."""
+        return f"{self.here}/{host}{path}" if self.here else f"https://{host}{path}"
+
+
+class Refusal(Exception):
+    def __init__(self, status, content, headers={}):
+        self.answer = status, headers, content
+
+
+class Tokens:
+    """The access token "t" is taken from the start, and the refresh token "r". With `rotates`, a refresh token is taken
+    only once, and each answer brings the next one."""
+
+    def __init__(self, rotates=False, lasts=14400):
+        self.access, self.refresh, self.codes = {"t"}, {"r"}, {}
+        self.rotates, self.lasts, self.count = rotates, lasts, 0
+
+    def expire(self):
+        self.access = set()
+
+    def revoke(self):
+        self.refresh = set()
+
+    def knows(self, request):
+        return request.headers.get("Authorization", "").removeprefix("Bearer ") in self.access
+
+    def authorize(self, request):
+        """The sign-in page of a user who agrees at once."""
+        query = request.query
+        if query.get("response_type") != "code" or "redirect_uri" not in query or not query.get("client_id"):
+            return 400, {}, "This isn't a sign-in"
+        self.count += 1
+        code = f"c{self.count}"
+        self.codes[code] = query
+        answer = {"code": code, **({"state": query["state"]} if "state" in query else {})}
+        return 302, {"Location": query["redirect_uri"] + "?" + urllib.parse.urlencode(answer)}, b""
+
+    def token(self, request):
+        form = request.form()
+        if form.get("grant_type") == "authorization_code":
+            asked = self.codes.pop(form.get("code"), None)
+            digest = hashlib.sha256(form.get("code_verifier", "").encode()).digest()
+            challenge = base64.urlsafe_b64encode(digest).rstrip(b"=").decode()
+            if not asked or asked["redirect_uri"] != form.get("redirect_uri") or \
+                    asked.get("code_challenge", challenge) != challenge:
+                return 400, {}, {"error": "invalid_grant", "error_description": "The code isn't valid"}
+        elif form.get("grant_type") != "refresh_token" or "redirect_uri" in form:
+            return 400, {}, {"error": "unsupported_grant_type"}
+        elif form.get("refresh_token") not in self.refresh:
+            return 400, {}, {"error": "invalid_grant", "error_description": "The refresh token isn't valid"}
+        self.count += 1
+        self.access.add(f"t{self.count}")
+        answer = {"access_token": f"t{self.count}", "token_type": "bearer", "expires_in": self.lasts}
+        if self.rotates or form["grant_type"] == "authorization_code":
+            if self.rotates:
+                self.refresh.discard(form.get("refresh_token"))
+            self.refresh.add(f"r{self.count}")
+            answer["refresh_token"] = f"r{self.count}"
+        return 200, {}, answer
+
+
+def size_of(pieces):
+    return sum(map(len, pieces))
+
+
+def contents(request, pieces, headers={}):
+    """A file's bytes, or the stretch that the request names."""
+    size = size_of(pieces)
+    if not (stretch := request.headers.get("Range")):
+        return 200, {"Content-Type": "application/octet-stream", **headers}, pieces
+    first, _, last = stretch.removeprefix("bytes=").partition("-")
+    first, last = int(first), min(int(last or size), size - 1)
+    if first > last:
+        return 416, {"Content-Range": f"bytes */{size}"}, b""
+    answer, place = [], 0
+    for piece in pieces:
+        answer.append(memoryview(piece)[max(first - place, 0):max(last + 1 - place, 0)])
+        place += len(piece)
+    headers = {"Content-Type": "application/octet-stream", "Content-Range": f"bytes {first}-{last}/{size}", **headers}
+    return 206, headers, tuple(answer)
