@@ -61,6 +61,8 @@ QVariantMap metadataOf(const NowPlaying &playing) {
     QVariantMap metadata{{u"mpris:trackid"_qs, QVariant::fromValue(trackOf(playing))},
         {u"mpris:length"_qs, microseconds(playing.duration)}, {u"xesam:title"_qs, playing.title},
         {u"xesam:artist"_qs, QStringList{playing.artist}}};
+    if (!playing.file.isEmpty())
+        metadata.insert(u"xesam:url"_qs, playing.file);
     if (!playing.picture.isEmpty())
         metadata.insert(u"mpris:artUrl"_qs, playing.picture);
     return metadata;

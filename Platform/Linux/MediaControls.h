@@ -10,7 +10,9 @@
 struct NowPlaying {
     QString title, artist;
     QString identifier;
-    /// The address of its picture, or empty.
+    /// The address of its file, or empty.
+    QString file;
+    /// That of its picture, or empty.
     QString picture;
     /// Seconds.
     double duration = 0;

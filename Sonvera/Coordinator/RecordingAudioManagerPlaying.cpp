@@ -199,6 +199,10 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         .rate = m_speedMultiplier,
         .isRunning = m_isRunning,
         .isSeekable = !m_isTaking};
+    // One that is recorded into, or is only a part of the memo, isn't what is heard.
+    if (m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
+        !m_recording->containsSourceFileDescriptions())
+        playing.file = m_recording->currentURL().toString();
     // The desktop needn't hear of every moment that a recording grows by.
     if (m_isTaking)
         playing.duration = std::floor(playing.duration);

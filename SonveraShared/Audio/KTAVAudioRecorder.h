@@ -224,6 +224,10 @@ private:
     void restartEngine();
     void engineDidFail(const Error &error);
     bool startEngine(Error *error);
+    // What was chosen and can't be had is logged; then the system's choice holds.
+    void useInputSource();
+    void useMonitoringDestination();
+    bool activateMonitoringDestination(Error *error);
     bool activateAudioSession(Error *error);
     bool isSessionOwned() const;
     void audioSessionInterruption(const QVariantMap &userInfo);
@@ -243,7 +247,7 @@ private:
     bool m_isInterrupted = false;
     /// The recorder itself has activated the session.
     bool m_hasActivatedSession = false;
-    KTAVAudioDevice::Pointer m_preferredInputSource;
+    KTAVAudioDevice::Pointer m_preferredInputSource, m_preferredMonitoringDestination;
     std::array<float, LevelMeter::MaximumChannels> m_averagePower, m_peakPower;
 
     // Guarded by the mutex, which the recording thread holds while it writes.

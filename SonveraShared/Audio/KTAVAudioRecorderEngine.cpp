@@ -87,10 +87,9 @@ bool KTAVAudioRecorder::startEngine(Error *error) {
     }
     if (!activateAudioSession(error))
         return false;
-    Error problem;
-    if (m_preferredInputSource && !m_preferredInputSource->isActive(KTAVAudioDevice::Input) &&
-        !m_preferredInputSource->activate(KTAVAudioDevice::Input, &problem))
-        recorderLogger()->errorWithError(problem);
+    useInputSource();
+    if (m_monitoringEnabled)
+        useMonitoringDestination();
     if (!m_engine->start(error)) {
         // Whoever can't hear the input may still record it.
         if (!m_monitoringEnabled || !m_engine->setMonitoringEnabled(false) || !m_engine->start())
@@ -100,6 +99,21 @@ bool KTAVAudioRecorder::startEngine(Error *error) {
     }
     recorderLogger()->info("Audio engine started");
     return true;
+}
+
+void KTAVAudioRecorder::useInputSource() {
+    Error problem;
+    if (m_preferredInputSource && !m_preferredInputSource->isActive(KTAVAudioDevice::Input) &&
+        !m_preferredInputSource->activate(KTAVAudioDevice::Input, &problem))
+        recorderLogger()->errorWithError(problem);
+}
+
+void KTAVAudioRecorder::useMonitoringDestination() {
+    Error problem;
+    if (m_preferredMonitoringDestination &&
+        !m_preferredMonitoringDestination->isActive(KTAVAudioDevice::Output) &&
+        !activateMonitoringDestination(&problem))
+        recorderLogger()->errorWithError(problem);
 }
 
 bool KTAVAudioRecorder::isSessionOwned() const {
@@ -193,9 +207,12 @@ float KTAVAudioRecorder::peakPowerForChannel(unsigned channel) const {
 void KTAVAudioRecorder::setMonitoringEnabled(bool enabled) {
     m_monitoringEnabled = m_interruptedUses.monitoring = enabled;
     Error error;
+    const bool isStarting = enabled && m_engine->isRunning();
     // The session must play, too.
-    const bool isDone = (!enabled || !m_engine->isRunning() || activateAudioSession(&error)) &&
-                        m_engine->setMonitoringEnabled(enabled, &error);
+    bool isDone = !isStarting || activateAudioSession(&error);
+    if (isStarting && isDone)
+        useMonitoringDestination();
+    isDone = isDone && m_engine->setMonitoringEnabled(enabled, &error);
     recorderLogger()->info("Monitoring %@", enabled && isDone ? u"enabled"_qs : u"disabled"_qs);
     if (!isDone) {
         m_engine->setMonitoringEnabled(false);
@@ -230,6 +247,12 @@ bool KTAVAudioRecorder::setPreferredMonitoringDestination(
     const KTAVAudioDevice::Pointer &device, Error *error) {
     recorderLogger()->info(
         "Setting preferred monitoring destination %@ (%@)", device->localizedName(), device->uniqueID());
+    m_preferredMonitoringDestination = device;
+    return activateMonitoringDestination(error);
+}
+
+bool KTAVAudioRecorder::activateMonitoringDestination(Error *error) {
+    const auto &device = m_preferredMonitoringDestination;
     const AudioRoute route = m_session->routeWith(AudioCategory::PlayAndRecord, m_session->categoryOptions());
     const QString output = device->port().type;
     const auto source = m_session->inputDataSource();

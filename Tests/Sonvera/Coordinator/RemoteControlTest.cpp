@@ -90,6 +90,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_EQ(playerctl({u"metadata"_qs, u"--format"_qs,
                   u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_qs}),
         u"1 Müller|Sonvera|10000000|4000000|Paused");
+    EXPECT_EQ(playerctl({u"metadata"_qs, u"xesam:url"_qs}), first->currentURL().toString());
     QString picture;
     EXPECT_TRUE(wait([&] {
         picture = QUrl(playerctl({u"metadata"_qs, u"mpris:artUrl"_qs})).toLocalFile();

@@ -1,9 +1,11 @@
 // Labels: threads
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
+
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Audio/KTAVAudioDeviceManager.h"
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -578,6 +580,26 @@ TEST_F(KTAVAudioRecorderTest, MeasuresAndLetsTheInputBeHeard) {
     advance(1);
     recorder->stop();
     EXPECT_EQ(soundOf(memo).frames(), 3 * 48000);
+}
+
+TEST_F(KTAVAudioRecorderTest, ListensWhereTheUserHasChosenAtTheNextStart) {
+    const AudioPort desk{.type = AudioPortType::Usb, .uid = u"desk"_qs, .name = u"Desk"_qs, .channels = 2};
+    devices->plug(Direction::Output, desk);
+    MainLoop::shared().runPending();
+    const auto isOnDesk = [&] { return session->currentRoute().outputs.first().uid == desk.uid; };
+    recorder->setMonitoringEnabled(true);
+    const auto manager = make<KTAVAudioDeviceManager>(session);
+    const auto outputs = manager->devicesForType(KTAVAudioDevice::Output);
+    ASSERT_EQ(outputs.first()->localizedName(), desk.name);
+    ASSERT_TRUE(recorder->setPreferredMonitoringDestination(outputs.first()));
+    EXPECT_TRUE(isOnDesk());
+    devices->plug(Direction::Output, {.uid = u"headphones"_qs});
+    MainLoop::shared().runPending();
+    EXPECT_FALSE(isOnDesk()) << "who plugs in headphones wants to hear with them";
+    recorder->setMonitoringEnabled(false);
+    EXPECT_FALSE(isOnDesk());
+    recorder->setMonitoringEnabled(true);
+    EXPECT_TRUE(isOnDesk());
 }
 
 TEST_F(KTAVAudioRecorderTest, KnowsItsPresets) {
