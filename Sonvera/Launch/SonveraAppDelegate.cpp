@@ -375,9 +375,12 @@ bool SonveraAppDelegate::openURL(const Url &url) {
 }
 
 void SonveraAppDelegate::beginNewMemo() {
-    // Any page may hold a link to this: a recording goes on, as it does with the list's own button.
-    if (!m_session->isRecordingOrWaitingForActivation())
+    // Any page may hold a link to this: a recording goes on, and a paused one can, as with the list's button.
+    const Recording::Pointer &open = m_session->recording();
+    if (!open)
         startAutoRecord();
+    else if (open->duration() <= 0)
+        m_session->record();
 }
 
 void SonveraAppDelegate::startAutoRecord() {

@@ -24,6 +24,8 @@ public:
     ~RecordingSession() override;
 
     const RecordingAudioManager::Pointer &coordinator() const { return m_coordinator; }
+    /// The memo that is open for recording; null without one.
+    const Recording::Pointer &recording() const { return m_recording; }
     /// Tells how a take begins.
     const std::shared_ptr<TakeStarter> &starter() const { return m_starter; }
     /// Whether a take runs, or is waited for.
@@ -53,7 +55,6 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<TakeStarter> m_starter;
     std::vector<Observation> m_observations;
-    /// Null while none is open.
     Recording::Pointer m_recording;
     /// Where the last take ended, as long as its memo stays loaded.
     std::optional<double> m_endOfTake;

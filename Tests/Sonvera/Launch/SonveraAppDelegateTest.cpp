@@ -104,11 +104,17 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_EQ(coordinator->mode(), RecordingAudioManager::RecordingMode);
     // What is opened meanwhile doesn't end the recording.
     const auto recorded = coordinator->recording();
-    delegate->open(folder.path(), {u"sonvera:///create"_qs, u"Über 1.wav"_qs});
-    ASSERT_TRUE(wait([&] { return list->count() == 3; }));
-    MainLoop::shared().runPending();
-    EXPECT_TRUE(coordinator->isRunning());
-    EXPECT_EQ(coordinator->recording(), recorded);
+    for (const bool isPaused : {true, false}) {
+        if (isPaused)
+            coordinator->pause();
+        else
+            coordinator->start();
+        delegate->open(folder.path(), {u"sonvera:///create"_qs, u"Über 1.wav"_qs});
+        ASSERT_TRUE(wait([&] { return list->count() == (isPaused ? 3 : 4); }));
+        MainLoop::shared().runPending();
+        EXPECT_EQ(coordinator->isRunning(), !isPaused);
+        EXPECT_EQ(coordinator->recording(), recorded);
+    }
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
