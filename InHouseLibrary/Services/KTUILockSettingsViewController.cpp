@@ -12,12 +12,15 @@ namespace {
 using Screen = KTUILockSettingsViewController;
 using Words = SettingsDescriptionWords;
 
-/// What the rows' buttons do.
+const QString storeAction = QStringLiteral("storeRecords");
+
+/// What the rows do.
 class Actions : public KTUISettingsHelper {
 public:
-    void init(std::function<void()> remove, std::function<void()> change) {
+    void init(std::function<void()> remove, std::function<void()> change, std::function<void()> store) {
         addAction(QStringLiteral("removeLockAction"), [remove](const Call &) { remove(); });
         addAction(QStringLiteral("changePasswordAction"), [change](const Call &) { change(); });
+        addAction(storeAction, [store](const Call &) { store(); });
         addMethod(QStringLiteral("bioIDAvailable"), [](const Call &) {
             return KTLAAuthenticationManager::sharedManager()->canShowBiometricsAuthentication();
         });
@@ -31,7 +34,8 @@ QVariantMap button(const char *title, const char *selector) {
 
 QVariantMap toggle(const QString &title, const QString &key, bool defaultValue) {
     return {{Words::KeyType, Words::CellTypeToggleSwitchSpecifier}, {Words::KeyTitle, title},
-        {Words::KeyKey, key}, {Words::KeyDefaultValue, defaultValue}};
+        {Words::KeyKey, key}, {Words::KeyDefaultValue, defaultValue},
+        {Words::KeyOnValueChangedSelector, storeAction}};
 }
 } // namespace
 
@@ -115,6 +119,7 @@ void Screen::setSettingDescription() {
             entries << QVariantMap{{Words::KeyType, Words::CellTypeMultiValueSpecifier},
                 {Words::KeyTitle, interfaceText("KTNSLockCodesManagerCodeValidity")},
                 {Words::KeyKey, KTNSLockCodesManagerCodeValidity}, {Words::KeyDefaultValue, qint64(0)},
+                {Words::KeyOnValueChangedSelector, storeAction},
                 {Words::KeyMultiValueTitles,
                     QVariantList{interfaceText("Immediately"), interfaceText("After1Minute"),
                         interfaceText("After5Minutes"), interfaceText("After15Minutes"),
@@ -130,8 +135,8 @@ void Screen::setSettingDescription() {
     }
     KTUISettingsViewController::editSetting(
         {{Words::KeyType, Words::CellTypeChildPaneSpecifier}, {Words::BaseKeyPreferenceSpecifiers, entries}},
-        make<Actions>(
-            whileAlive(this, &Screen::removeLockAction), whileAlive(this, &Screen::changePasswordAction)));
+        make<Actions>(whileAlive(this, &Screen::removeLockAction),
+            whileAlive(this, &Screen::changePasswordAction), whileAlive(this, &Screen::storeRecords)));
 }
 
 QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
@@ -217,6 +222,7 @@ void Screen::lockViewControlerDidSucceed(KTUILockViewController *lock, InputType
         defaults()->insert(simpleKey(), m_usesSimpleCode);
         break;
     }
+    storeRecords();
     setSettingDescription();
     lock->disappear();
 }
@@ -224,22 +230,27 @@ void Screen::lockViewControlerDidSucceed(KTUILockViewController *lock, InputType
 void Screen::viewWillDisappear(Departure departure, bool animated) {
     if (departure != Departure::Covered) {
         defaults()->remove(nextSimpleKey());
-        if (m_isValidated)
-            signRecords();
+        storeRecords();
     }
     KTUISettingsViewController::viewWillDisappear(departure, animated);
 }
 
-/// Who has set these has known the code.
-void Screen::signRecords() {
-    if (!KTNSLockCodesManager::isSecretKnown())
+/// Who has set these has known the code. They don't wait for the rest of the settings: the lock may come, or
+/// the program end, while those are open.
+void Screen::storeRecords() {
+    if (!m_isValidated)
         return;
-    for (const QString &key : {m_baseKey + KTUILockBiometricsPartialKey, KTNSLockCodesManagerCodeValidity}) {
-        if (const QVariant value = currentValue(key); value.isValid()) {
-            defaults()->insert(key, value);
-            KTNSLockCodesManager::setSecureChecksumForKey(key, defaults());
-        }
+    const LockCodeStorage &stored = KTNSLockCodesManager::sharedManager()->defaultStorage();
+    const QString biometricsKey = m_baseKey + KTUILockBiometricsPartialKey;
+    for (const QString &key : {m_baseKey, simpleKey(), biometricsKey, KTNSLockCodesManagerCodeValidity}) {
+        if (const QVariant value = currentValue(key); value.isValid())
+            stored.set(key, value);
     }
+    if (KTNSLockCodesManager::isSecretKnown()) {
+        for (const QString &key : {biometricsKey, KTNSLockCodesManagerCodeValidity})
+            KTNSLockCodesManager::setSecureChecksumForKey(key, stored);
+    }
+    stored.writeSoon();
 }
 
 void registerLockSettings() {

@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Services/KTUILockViewController.h"
 
 /// The settings of a code: on, off, another one, how long it holds, and whether a finger may stand for it.
-/// Who doesn't know the code sees nothing of them.
+/// Who doesn't know the code sees nothing of them. Changes hold at once, not only when the settings are left.
 class KTUILockSettingsViewController : public KTUISettingsViewController,
                                        public KTUILockViewControllerDelegate {
 public:
@@ -31,7 +31,7 @@ private:
     void changePasswordAction();
     std::shared_ptr<KTUILockViewController> newLock(Reason reason);
     void push(const std::shared_ptr<KTUILockViewController> &lock);
-    void signRecords();
+    void storeRecords();
     /// In the working values, else as stored.
     QVariant currentValue(const QString &key) const;
     QString currentCode() const { return currentValue(m_baseKey).toString(); }

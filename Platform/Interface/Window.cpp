@@ -4,6 +4,7 @@
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/X11Desktop.h"
 
 #include <QApplication>
@@ -140,6 +141,7 @@ void Window::closeLooseWindows() {
         if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible())
             dialog->reject();
     }
+    FileDialogs::closePortalDialogs();
 }
 
 void Window::endPresentations() {

@@ -7,4 +7,6 @@ namespace FileDialogs {
 void chooseTheme();
 /// Afterwards: asks the portal, without waiting for it.
 void askPortal();
+/// Ends those that the portal shows: Qt closes only its own.
+void closePortalDialogs();
 } // namespace FileDialogs

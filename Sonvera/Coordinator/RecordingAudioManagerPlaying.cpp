@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
@@ -185,6 +186,11 @@ bool RecordingAudioManager::setSpeedMultiplier(double speed) {
     return true;
 }
 
+void RecordingAudioManager::setLocked(bool isLocked) {
+    m_remoteControl->setLocked(isLocked);
+    updateNowPlayingInfo();
+}
+
 void RecordingAudioManager::updateNowPlayingInfo() {
     if (!m_remoteControl)
         return;
@@ -192,7 +198,8 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         m_remoteControl->setNowPlaying({});
         return;
     }
-    NowPlaying playing{.title = m_recording->title(),
+    NowPlaying playing{
+        .title = m_remoteControl->isLocked() ? localizedText(u"Detail-Memo"_qs) : m_recording->title(),
         .artist = u"Sonvera"_qs,
         .identifier = m_recording->uid(),
         .duration = duration(),

@@ -27,9 +27,14 @@ public:
         m_controls.setNowPlaying(m_playing);
     }
     void positionDidJump() { m_controls.positionDidJump(); }
+    bool isLocked() const { return m_isLocked; }
+    void setLocked(bool isLocked) {
+        if (isLocked != std::exchange(m_isLocked, isLocked))
+            m_goesOn = m_manager.isRunning();
+    }
 
     void play() override {
-        if (!isSecondPress())
+        if (!isSecondPress() && mayStart())
             m_manager.start();
     }
     void pause() override {
@@ -39,11 +44,11 @@ public:
     void stop() override { m_manager.stop(); }
     // Another memo would end a recording.
     void next() override {
-        if (!m_manager.isOpenForRecording())
+        if (!m_manager.isOpenForRecording() && mayStart())
             m_manager.next();
     }
     void previous() override {
-        if (!m_manager.isOpenForRecording())
+        if (!m_manager.isOpenForRecording() && mayStart())
             m_manager.previous();
     }
     void setRate(double rate) override {
@@ -69,6 +74,8 @@ private:
         }
     }
 
+    bool mayStart() const { return !m_isLocked || m_goesOn || m_manager.isOpenForRecording(); }
+
     /// Where the user has set so, that begins a new memo.
     bool isSecondPress() {
         constexpr double longestPause = 0.5;
@@ -87,4 +94,6 @@ private:
     std::optional<NowPlaying> m_playing;
     LockScreenPicture m_picture;
     double m_lastPress = -1000;
+    /// Of the application's lock: whether it's there, and whether something ran when it came.
+    bool m_isLocked = false, m_goesOn = false;
 };

@@ -308,7 +308,8 @@ void SonveraAppDelegate::makeWindow() {
     new DropTarget(m_window.get(), m_list);
     m_window->setRootViewController(m_screens->rootViewController());
     // Before the window is seen.
-    m_lock = make<ApplicationLock>(m_screens->rootViewController());
+    m_lock = make<ApplicationLock>(m_screens->rootViewController(),
+        [coordinator = m_coordinator](bool isLocked) { coordinator->setLocked(isLocked); });
     m_startup = MainLoop::shared().after(LongestWindowDelay, [this] { m_window->show(); });
 }
 

@@ -2,14 +2,15 @@
 
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
 #include "InHouseLibrary/Services/KTUILockViewController.h"
-#include "Platform/Interface/Window.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
 using Lock = KTUILockViewController;
 
-void ApplicationLock::init(const std::shared_ptr<ViewController> &root) {
+void ApplicationLock::init(const std::shared_ptr<ViewController> &root, std::function<void(bool)> didChange) {
     m_root = root;
+    m_didChange = std::move(didChange);
     const auto &codes = KTNSLockCodesManager::sharedManager();
     if (KTNSLockCodesManager::useUpResetFile())
         codes->setLockCode({}, KTUILockViewControllerCodeKey);
@@ -30,6 +31,15 @@ ApplicationLock::~ApplicationLock() {
 
 void ApplicationLock::show() {
     Lock::presentLockViewControllerOnController(m_root, false);
+    const auto lock = std::dynamic_pointer_cast<Lock>(KT_visibleModalViewController(m_root));
+    if (!lock || lock == m_lock.lock())
+        return;
+    m_lock = lock;
+    m_didChange(true);
+    lock->presentation()->addEndHandler(whileAlive(this, [](ApplicationLock &self, Presentation::End how) {
+        if (how != Presentation::End::WindowClosed)
+            self.m_didChange(self.isLocked());
+    }));
 }
 
 bool ApplicationLock::isLocked() const {

@@ -14,7 +14,9 @@ class ApplicationLock : public Object {
 public:
     /// Covers the window at once if there is a code. Whether that still holds, or is to be removed, is known
     /// a little later: the user's keyring may take its time.
-    void init(const std::shared_ptr<ViewController> &root);
+    ///
+    /// The call gets whether the lock is there, whenever it has come or gone.
+    void init(const std::shared_ptr<ViewController> &root, std::function<void(bool)> didChange);
     ~ApplicationLock() override;
 
     bool isLocked() const;
@@ -27,5 +29,7 @@ private:
     void removeCodeWithoutSecret();
 
     std::shared_ptr<ViewController> m_root;
+    std::function<void(bool)> m_didChange;
+    std::weak_ptr<ViewController> m_lock;
     quint64 m_deactivation = 0, m_activation = 0;
 };

@@ -1,6 +1,7 @@
 #include "SonveraShared/Model/NotificationManager.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -137,6 +138,9 @@ void NotificationManager::showWhatIsReady() {
                 ready.insert(request.key(), *request);
         replaced = m_shown;
     }
+    const bool hasCode =
+        !ready.isEmpty() &&
+        !KTNSLockCodesManager::sharedManager()->lockCodeForCodeKey(KTUILockViewControllerCodeKey).isEmpty();
     for (auto request = ready.cbegin(); request != ready.cend(); ++request) {
         const bool isReminder = !request->uid.isNull();
         const auto shown = [self = sharedFrom(this), identifier = request.key(), date = request->date](
@@ -159,9 +163,11 @@ void NotificationManager::showWhatIsReady() {
             }
             self->didChange();
         };
-        DesktopNotices::show(
-            {isReminder ? request->body : localizedText(request->body), replaced.value(request.key()),
-                isReminder, localizedText(QStringLiteral("Notification-Open"))},
+        // A notice stays on the desktop, for whoever passes by.
+        const bool isNamed = isReminder && !hasCode;
+        const QString text = isReminder ? QStringLiteral("Notification-Reminder") : request->body;
+        DesktopNotices::show({isNamed ? request->body : localizedText(text), replaced.value(request.key()),
+                                 isReminder, localizedText(QStringLiteral("Notification-Open"))},
             shown);
     }
 }

@@ -25,7 +25,8 @@ public:
 /// service.
 ///
 /// Reminders are known by their memo's uid and kept on disk: one that came due while the program was closed
-/// appears at its next start. One that was cancelled never does. The icon shows how many are due.
+/// appears at its next start. One that was cancelled never does. The icon shows how many are due. With a code
+/// set for the application's lock, reminders don't name their memos.
 ///
 /// Any thread may use it.
 class NotificationManager : public Object {

@@ -65,13 +65,14 @@ TEST_F(KTUILockSettingsViewControllerTest, OnlyWhoKnowsTheCodeChangesIt) {
     type(u"1234"_qs);
     type(u"1234"_qs);
     EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
+    // Also when the program is left, or ends, while the settings are open.
+    EXPECT_TRUE(KTUILockViewController::shouldPresentLockViewController(false));
     press({1, 0});
     press({0, 2});
-    EXPECT_FALSE(KTUILockViewController::shouldPresentLockViewController(false));
-    leave();
-    EXPECT_TRUE(KTUILockViewController::shouldPresentLockViewController(false));
     EXPECT_EQ(Defaults::standard().integer(KTNSLockCodesManagerCodeValidity), 300);
     EXPECT_TRUE(Manager::isSecureChecksumValidForKey(KTNSLockCodesManagerCodeValidity, Defaults::standard()));
+    leave();
+    EXPECT_EQ(Defaults::standard().integer(KTNSLockCodesManagerCodeValidity), 300);
 
     open();
     EXPECT_EQ(table()->numberOfSections(), 0);

@@ -123,6 +123,24 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         advance(1);
     }
 
+    // Behind the lock, what runs goes on, and nothing else begins. Its title isn't told.
+    for (const bool goesOn : {false, true}) {
+        coordinator->stop();
+        ASSERT_TRUE(!goesOn || coordinator->start());
+        coordinator->setLocked(true);
+        EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"Memo");
+        coordinator->pause();
+        playerctl({u"play-pause"_qs});
+        EXPECT_EQ(coordinator->isRunning(), goesOn);
+        playerctl({u"next"_qs});
+        EXPECT_EQ(coordinator->recording(), goesOn ? second : first);
+        coordinator->setLocked(false);
+    }
+    EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"2");
+    coordinator->stop();
+    coordinator->setRecording(first);
+    advance(1);
+
     int newRecordings = 0;
     coordinator->setStartNewRecording([&] { ++newRecordings; });
     for (const bool isSet : {false, true}) {

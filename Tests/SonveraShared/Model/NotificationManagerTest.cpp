@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/NotificationManager.h"
 
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
@@ -137,6 +138,17 @@ TEST(Reminders, AppearAfterARestart) {
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] { return make<NotificationManager>()->datesForScheduledReminderIdentifiers().isEmpty(); }, 10));
     EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
+    // Whoever has set a code doesn't want titles read by those who pass by.
+    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_qs);
+    next->scheduleReminderNotificationWithBody(u"Secret"_qs, Date::now().addingSeconds(2), u"S"_qs);
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] {
+            shown += daemon.readAll();
+            return shown.count("summary:") == 2;
+        },
+        30));
+    EXPECT_FALSE(shown.contains("Secret")) << shown.constData();
+    Defaults::standard().remove(KTUILockViewControllerCodeKey);
     for (QProcess *process : {&daemon, &bus, &display}) {
         process->terminate();
         process->waitForFinished();
