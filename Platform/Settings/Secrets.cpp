@@ -54,3 +54,13 @@ Secrets &Secrets::shared() {
     }
     return unreachable;
 }
+
+Secrets::Result Secrets::put(
+    const Attributes &attributes, const QByteArray &secret, const QString &label, const Attributes &changed) {
+    const Result result = update(attributes, secret, changed);
+    if (result != Result::NotFound)
+        return result;
+    Attributes all = attributes;
+    all.insert(changed);
+    return add(all, secret, label);
+}

@@ -32,6 +32,9 @@ public:
     /// that are named in `changed`.
     virtual Result update(
         const Attributes &attributes, const QByteArray &secret, const Attributes &changed = {}) = 0;
+    /// The same, or adds the item where there is none.
+    Result put(const Attributes &attributes, const QByteArray &secret, const QString &label,
+        const Attributes &changed = {});
     /// Removes every item that has at least these attributes.
     virtual Result remove(const Attributes &attributes) = 0;
 };

@@ -29,18 +29,6 @@ Secrets::Attributes spaceOf(const Url &url) {
         {QStringLiteral("protocol"), url.scheme()}, {QStringLiteral("realm"), host}};
 }
 
-bool store(const Secrets::Attributes &attributes, const QByteArray &secret,
-    const Secrets::Attributes &changed, const QString &label) {
-    Secrets &secrets = Secrets::shared();
-    auto result = secrets.update(attributes, secret, changed);
-    if (result == Secrets::Result::NotFound) {
-        Secrets::Attributes all = attributes;
-        all.insert(changed);
-        result = secrets.add(all, secret, label);
-    }
-    return result == Secrets::Result::Done;
-}
-
 /// In the order of the user names. Without a user, those of all.
 QList<Secrets::Item> credentials(const Url &url, const QString &user) {
     Secrets::Attributes attributes = spaceOf(url);
@@ -77,7 +65,8 @@ bool KTNSKeychainUtilities::setObject(
 
 bool KTNSKeychainUtilities::setArchivedData(
     const QByteArray &data, const QString &forKey, const QString &accessibility) {
-    return store(objectAttributes(forKey), data, {{accessibilityKey, accessibility}}, serviceAttribute());
+    return Secrets::shared().put(objectAttributes(forKey), data, serviceAttribute(),
+               {{accessibilityKey, accessibility}}) == Secrets::Result::Done;
 }
 
 bool KTNSKeychainUtilities::ensureAccessibility(const QString &accessibility, const QString &forKey) {
@@ -130,9 +119,14 @@ QVariant KTNSKeychainUtilities::objectOfClasses(
 }
 
 bool KTNSKeychainUtilities::addUser(const QString &user, const QString &password, const Url &forURL) {
+    return Secrets::shared().put(attributesOfUser(user, forURL), password.toUtf8(),
+               user + u'@' + forURL.host()) == Secrets::Result::Done;
+}
+
+Secrets::Attributes KTNSKeychainUtilities::attributesOfUser(const QString &user, const Url &forURL) {
     Secrets::Attributes attributes = spaceOf(forURL);
     attributes.insert(userKey, user);
-    return store(attributes, password.toUtf8(), {}, user + u'@' + attributes.value(QStringLiteral("host")));
+    return attributes;
 }
 
 bool KTNSKeychainUtilities::addCredentialsFromURL(const Url &url) {

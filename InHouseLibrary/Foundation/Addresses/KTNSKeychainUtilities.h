@@ -41,6 +41,8 @@ public:
     // Credentials belong to a URL's scheme, host and port. Where a user is asked for, null stands for the one
     // that is there; the forms without a user take the URL's own.
     static bool addUser(const QString &user, const QString &password, const Url &forURL);
+    /// What it is found by, for those who have to tell "none" from "can't be asked".
+    static Secrets::Attributes attributesOfUser(const QString &user, const Url &forURL);
     static bool addCredentialsFromURL(const Url &url);
     static bool containsCredentialsForURL(const Url &url, const QString &forUser);
     static bool containsCredentialsForURL(const Url &url);

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerSecurityScopedURL.h"
 
-#include "InHouseLibrary/Storage/Local/KTACAccountTypeSecurityScopedURL.h"
+#include "InHouseLibrary/Storage/Local/PickedFolder.h"
 
 std::shared_ptr<KTNSFileManagerSecurityScopedURL> KTNSFileManagerSecurityScopedURL::defaultManager() {
     static const auto manager = make<KTNSFileManagerSecurityScopedURL>();
@@ -8,5 +8,8 @@ std::shared_ptr<KTNSFileManagerSecurityScopedURL> KTNSFileManagerSecurityScopedU
 }
 
 Url KTNSFileManagerSecurityScopedURL::ubiquitousURLForURL(const Url &url) const {
-    return fileBelow(KTACAccountTypeSecurityScopedURL::URLForServiceURL(url), url);
+    // Where the folder has gone, as with a drive that isn't there, none is made in its place.
+    if (!url.encodedHost().isEmpty() && !bookmarkedFolderOfServiceURL(url))
+        return {};
+    return fileBelow(folderOfServiceURL(url), url);
 }

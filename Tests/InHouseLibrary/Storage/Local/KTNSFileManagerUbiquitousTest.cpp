@@ -1,6 +1,7 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerUbiquitous.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/DictionaryExtensions.h"
@@ -18,9 +19,10 @@
 namespace {
 /// The service URL of an account for a folder that the user picked.
 Url pickedFolder(const QString &path) {
-    const QString credential =
-        KT_parameterString({{"ktacaccount", "1"}, {"u", Url::fromFilePath(path, true).toString()}});
-    return KT_URLSettingUser(Url::fromString("ssurl://Ym9va21hcms/"), "name", credential);
+    const Url folder = Url::fromFilePath(path, true);
+    const QString bookmark = KTACAccountTypeSecurityScopedURL::serverAddressForFolder(folder);
+    const QString credential = KT_parameterString({{"ktacaccount", "1"}, {"u", folder.toString()}});
+    return KT_URLSettingUser(Url::fromString("ssurl://" + bookmark + '/'), "name", credential);
 }
 
 class KTNSFileManagerUbiquitousTest : public testing::Test {

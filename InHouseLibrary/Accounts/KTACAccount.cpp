@@ -1,0 +1,200 @@
+#include "InHouseLibrary/Accounts/KTACAccount.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "Platform/Interface/ViewController.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Values.h"
+
+#include <QUuid>
+
+namespace {
+/// A text stands for what it says, as in settings.
+bool booleanOf(const QVariant &value, bool isMissing) {
+    if (isNumber(value))
+        return value.toBool();
+    if (!isText(value))
+        return isMissing;
+    const QString text = value.toString().trimmed();
+    return text.compare(u"yes", Qt::CaseInsensitive) == 0 ||
+           text.compare(u"true", Qt::CaseInsensitive) == 0 || text.toDouble() != 0;
+}
+} // namespace
+
+KTACAccount::Pointer KTACAccount::accountWithAccountTypeIdentifier(const QString &identifier) {
+    const Pointer account = make<KTACAccount>();
+    account->setAccountType(KTACAccountType::accountTypeForIdentifier(identifier));
+    return account;
+}
+
+KTACAccount::Pointer KTACAccount::accountWithDictionary(const QVariantMap &dictionary) {
+    return make<KTACAccount>(dictionary);
+}
+
+KTACAccount::Pointer KTACAccount::accountForServiceURL(const Url &url) {
+    const auto types = KTACAccountType::allAccountTypes();
+    for (const QString &identifier : KTACAccountType::allAccountTypeIdentifiers())
+        if (const auto type = types.value(identifier))
+            if (const Pointer account = type->accountForServiceURL(url))
+                return account;
+    return nullptr;
+}
+
+KTACAccount::Pointer KTACAccount::copy() const {
+    const Pointer copy = make<KTACAccount>();
+    const std::lock_guard lock(monitor());
+    copy->m_values = m_values;
+    return copy;
+}
+
+void KTACAccount::init() {
+    m_values.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+}
+
+void KTACAccount::init(const QVariantMap &dictionary) {
+    init();
+    setValuesUsingDictionary(dictionary);
+}
+
+void KTACAccount::setValuesUsingDictionary(const QVariantMap &dictionary) {
+    const auto text = [&](const QString &key) {
+        const QVariant value = dictionary.value(key);
+        return isText(value) ? value.toString() : QString();
+    };
+    const std::lock_guard lock(monitor());
+    if (const QString identifier = text(KTACAccountKeyIdentifier); !identifier.isNull())
+        m_values.identifier = identifier;
+    setAccountType(KTACAccountType::accountTypeForIdentifier(text(KTACAccountKeyType)));
+    if (!m_values.accountType)
+        m_values.unknownType = text(KTACAccountKeyType);
+    m_values.title = text(KTACAccountKeyTitle);
+    m_values.serverAddress = text(KTACAccountKeyServerAddress);
+    m_values.displayedPath = text(KTACAccountKeyDisplayedPath);
+    m_values.realPath = text(KTACAccountKeyRealPath);
+    if (m_values.realPath.isNull())
+        m_values.realPath = text(KTACAccountKeyRealPathLegacyEvernote);
+    if (m_values.realPath.isNull())
+        m_values.realPath = m_values.displayedPath;
+    if (m_values.displayedPath.isNull())
+        m_values.displayedPath = m_values.realPath;
+    m_values.username = text(KTACAccountKeyUser);
+    if (const QString credential = text(KTACAccountKeyPassword); !credential.isNull())
+        setCredential(KTACAccountCredential::credentialWithString(credential));
+    m_values.validateCertificate = booleanOf(dictionary.value(KTACAccountKeyValidateCertificate), false);
+    if (const QVariant options = dictionary.value(KTACAccountKeyOptions); isMap(options))
+        m_values.options = options.toMap();
+    m_values.useSecureConnection = booleanOf(dictionary.value(KTACAccountKeyUseSecureConnection), false);
+    m_values.isEditable = booleanOf(dictionary.value(KTACAccountKeyEditable), true);
+}
+
+QVariantMap KTACAccount::dictionaryForValuesWithCredential(bool withCredential) const {
+    const std::lock_guard lock(monitor());
+    QVariantMap dictionary;
+    const auto add = [&](const QString &key, const QString &value) {
+        if (!value.isNull())
+            dictionary.insert(key, value);
+    };
+    add(KTACAccountKeyIdentifier, m_values.identifier);
+    add(KTACAccountKeyType, m_values.accountType ? m_values.accountType->identifier() : m_values.unknownType);
+    add(KTACAccountKeyTitle, m_values.title);
+    add(KTACAccountKeyServerAddress, m_values.serverAddress);
+    if (m_values.displayedPath != m_values.realPath)
+        add(KTACAccountKeyDisplayedPath, m_values.displayedPath);
+    add(KTACAccountKeyRealPath, m_values.realPath);
+    add(KTACAccountKeyUser, m_values.username);
+    if (withCredential && m_values.credential)
+        add(KTACAccountKeyPassword, m_values.credential->stringForValues());
+    if (m_values.validateCertificate)
+        dictionary.insert(KTACAccountKeyValidateCertificate, true);
+    if (!m_values.options.isEmpty())
+        dictionary.insert(KTACAccountKeyOptions, m_values.options);
+    if (m_values.useSecureConnection)
+        dictionary.insert(KTACAccountKeyUseSecureConnection, true);
+    if (!m_values.isEditable)
+        dictionary.insert(KTACAccountKeyEditable, false);
+    return dictionary;
+}
+
+void KTACAccount::setAccountType(const std::shared_ptr<KTACAccountType> &type) {
+    const std::lock_guard lock(monitor());
+    m_values.accountType = type;
+    m_values.unknownType = QString();
+}
+
+void KTACAccount::setCredential(const std::optional<KTACAccountCredential> &credential) {
+    const std::lock_guard lock(monitor());
+    m_values.credential = credential;
+    m_values.isCredentialPending = false;
+}
+
+void KTACAccount::setCredentialPending() {
+    const std::lock_guard lock(monitor());
+    m_values.credential.reset();
+    m_values.isCredentialPending = true;
+}
+
+void KTACAccount::setPendingCredential(const std::optional<KTACAccountCredential> &credential) {
+    const std::lock_guard lock(monitor());
+    if (m_values.isCredentialPending)
+        setCredential(credential);
+}
+
+Url KTACAccount::serviceURL() const {
+    const auto type = accountType();
+    return type ? type->serviceURLForAccount(self()) : Url();
+}
+
+bool KTACAccount::isLinked() const {
+    const auto type = accountType();
+    return type && type->isAccountLinked(self());
+}
+
+quint64 KTACAccount::searchType() const {
+    const auto type = accountType();
+    return type ? type->searchTypeForAccount(self()) : 0;
+}
+
+bool KTACAccount::validateAccount(const std::shared_ptr<KTNSProgress> &progress) {
+    if (!accountType() && !serverAddress().isEmpty()) {
+        if (const Pointer found = accountForServiceURL(Url::fromString(serverAddress()))) {
+            setAccountType(found->accountType());
+            setServerAddress(found->serverAddress());
+            setUseSecureConnection(found->useSecureConnection());
+            if (!found->username().isNull())
+                setUsername(found->username());
+            if (found->credential())
+                setCredential(found->credential());
+        }
+    }
+    const auto type = accountType();
+    const auto shown = progress ? progress : KTNSProgress::progress();
+    if (type)
+        return type->validateAccount(sharedFrom(this), shown);
+    shown->setProgressFailedWithError(Error::url(UrlError::UnsupportedURL));
+    return false;
+}
+
+void KTACAccount::linkAccountPresentingController(
+    const std::shared_ptr<ViewController> &controller, const Completion &completion) {
+    if (const auto type = accountType())
+        type->linkAccount(sharedFrom(this), controller, completion);
+    else if (completion)
+        completion(false, {});
+}
+
+void KTACAccount::unlinkAccountCompletion(const Completion &completion) {
+    if (const auto type = accountType())
+        type->unlinkAccount(sharedFrom(this), completion);
+    else if (completion)
+        completion(false, {});
+}
+
+QString KTACAccount::description() const {
+    const auto type = accountType();
+    const QString address = serverAddress();
+    const bool showsServer = type && type->isServerAddressSettable() && !address.isEmpty();
+    return format("<%@ %p; user=%@; type=%@;%@>", QStringLiteral("KTACAccount"), this, username(),
+        type ? type->identifier() : QString(),
+        showsServer ? format(" server=%@;", KT_stringRemovingHTTPPasswords(address)) : QString());
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Kernel/Date.h"
+
+#include <QString>
+
+#include <optional>
+
+/// What proves the right to use an account: a password, or a service's tokens. Null texts are absent.
+///
+/// All of it fits into one text, which is kept among the user's secrets and stands in the account's service
+/// URL as the password.
+struct KTACAccountCredential {
+    QString password, token, refreshToken;
+    std::optional<Date> expirationDate;
+    /// What a service wants to know beside the tokens, as an address.
+    QString stringURL;
+    QString version;
+    /// Tells under which client key the tokens were obtained.
+    QString clientId;
+
+    /// A text that isn't packed is a password.
+    static KTACAccountCredential credentialWithString(const QString &string);
+    /// One that is no packed text only changes the password.
+    void setValuesUsingString(const QString &string);
+    /// The password alone when there is nothing else, but for an expiration date, which is lost then. Null
+    /// when there is nothing.
+    QString stringForValues() const;
+    /// Whether it has a password or a token.
+    bool isValid() const { return !password.isEmpty() || !token.isEmpty(); }
+    bool operator==(const KTACAccountCredential &) const = default;
+};
+
+// The names in the packed text.
+inline const QString KTACAccountCredentialVersionIdentifierKey = QStringLiteral("ktacaccount");
+inline const QString KTACAccountCredentialPasswordKey = QStringLiteral("p");
+inline const QString KTACAccountCredentialTokenKey = QStringLiteral("t");
+inline const QString KTACAccountCredentialRefreshTokenKey = QStringLiteral("r");
+inline const QString KTACAccountCredentialExpirationDateKey = QStringLiteral("e");
+inline const QString KTACAccountCredentialURLKey = QStringLiteral("u");
+inline const QString KTACAccountCredentialVersionKey = QStringLiteral("v");
+inline const QString KTACAccountCredentialClientIdKey = QStringLiteral("c");

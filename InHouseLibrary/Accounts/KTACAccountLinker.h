@@ -1,0 +1,35 @@
+#pragma once
+
+#include "InHouseLibrary/Accounts/KTACAccount.h"
+
+/// Lets the user sign in to a service for one account, once. What comes of it is written into the account,
+/// which the caller then saves. Main thread only.
+class KTACAccountLinker : public Object {
+public:
+    using Completion = KTACAccount::Completion;
+
+    void init(const KTACAccount::Pointer &account) { m_account = account; }
+    const KTACAccount::Pointer &account() const { return m_account; }
+
+    /// The completion comes once. Giving up is no error for some services.
+    virtual void presentLinkingControllerFromViewController(
+        const std::shared_ptr<ViewController> &controller, const Completion &completion);
+    virtual void unlinkAccountCompletion(const Completion &completion);
+    /// Whether the address was the answer that this sign-in waits for.
+    virtual bool resumeLinkingHandlingOpenURL(const Url &) { return false; }
+
+protected:
+    /// From now on this object lives as long as the controller is on screen, or until the end.
+    void beginLinking(const std::shared_ptr<ViewController> &controller, const Completion &completion);
+    /// Calls the completion. Further ends do nothing.
+    void endLinking(bool isLinked, const Error &error = {});
+    /// Null once the link has ended.
+    const std::shared_ptr<ViewController> &presentingViewController() const { return m_controller; }
+    /// Gives an account that has no user name one of its own.
+    void nameUserIfNeeded() const;
+
+private:
+    KTACAccount::Pointer m_account;
+    std::shared_ptr<ViewController> m_controller;
+    Completion m_completion;
+};

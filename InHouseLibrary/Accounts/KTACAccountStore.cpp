@@ -1,0 +1,402 @@
+#include "InHouseLibrary/Accounts/KTACAccountStore.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Addresses/KTNSKeychainUtilities.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Settings/Defaults.h"
+
+#include <condition_variable>
+#include <limits>
+
+namespace {
+using Account = KTACAccount::Pointer;
+using Slot = Secrets::Attributes;
+
+constexpr qsizetype end = std::numeric_limits<qsizetype>::max();
+
+/// Under what the account's credential is kept; empty for an account that has none.
+Slot slotOf(const KTACAccount &account) {
+    const auto type = account.accountType();
+    if (!type || account.username().isEmpty())
+        return {};
+    Url url = account.serviceURL();
+    if (!url) // What was entered as the server isn't one.
+        url = Url::fromString(format("%@://%@", type->schemeForAccount(account.copy()),
+            KT_stringBySanitizingURLHost(account.serverAddress())));
+    return KTNSKeychainUtilities::attributesOfUser(account.username(), url);
+}
+
+QString secretOf(const KTACAccount &account) {
+    const auto credential = account.credential();
+    return credential ? credential->stringForValues() : QString();
+}
+
+/// The address of a folder, with its user.
+Url normalized(const Url &url) {
+    const Url plain = KT_URLSettingUser(url, url.user(), {});
+    return plain.hasFolderPath() ? plain : KT_URLReplacingPath(plain, plain.path() + u'/');
+}
+
+Error unreachable() {
+    return Error::cocoa(CocoaError::FileReadNoPermission);
+}
+} // namespace
+
+/// All but the list's readers runs on the queue.
+struct KTACAccountStore::Private {
+    struct Stored {
+        Slot slot;
+        QString secret;
+    };
+
+    Defaults *defaults = nullptr;
+    Secrets *secrets = nullptr;
+    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(QStringLiteral("KTACAccountStore"));
+    std::mutex mutex;
+    std::condition_variable readingEnded;
+    // Guarded by the mutex.
+    std::optional<QList<Account>> list;
+    /// Jobs that read the credentials.
+    int readingCount = 0;
+    // On the queue.
+    /// What is known to lie among the secrets, by the account's identifier.
+    QHash<QString, Stored> stored;
+    bool isRepaired = false;
+    /// Whether the list differs from the stored one.
+    bool isChanged = false;
+
+    Secrets &keyring() const { return secrets ? *secrets : Secrets::shared(); }
+
+    QList<Account> accounts() {
+        const std::lock_guard lock(mutex);
+        return *list;
+    }
+
+    void setAccounts(const QList<Account> &accounts) {
+        const std::lock_guard lock(mutex);
+        list = accounts;
+    }
+
+    QVariantList storedList() const {
+        if (const QVariant stored = defaults->value(KTACAccountStoreUserDefaultsKey); stored.isValid())
+            return stored.toList();
+        const QVariant legacy = defaults->value(KTACAccountStoreLegacyUserDefaultsKey);
+        if (legacy.isValid()) {
+            defaults->set(KTACAccountStoreUserDefaultsKey, legacy);
+            defaults->remove(KTACAccountStoreLegacyUserDefaultsKey);
+        }
+        return legacy.toList();
+    }
+
+    /// Answers whether it had to be changed.
+    static bool makeTitleUnique(KTACAccount &account, const QList<Account> &others) {
+        const auto isTaken = [&](const QString &title) {
+            return title.isEmpty() || std::any_of(others.begin(), others.end(), [&](const Account &other) {
+                return other->identifier() != account.identifier() && other->title() == title;
+            });
+        };
+        const QString given = account.title();
+        QString title = given;
+        for (int number = 2; isTaken(title); ++number)
+            title = given.isEmpty() ? QString::number(number) : format("%@ %ld", given, number);
+        account.setTitle(title);
+        return title != given;
+    }
+
+    /// With the mutex locked.
+    void readListIfNeeded() {
+        if (list)
+            return;
+        QList<Account> accounts;
+        for (const QVariant &dictionary : storedList()) {
+            const Account account = KTACAccount::accountWithDictionary(dictionary.toMap());
+            const auto type = account->accountType();
+            if (!account->credential() && !slotOf(*account).isEmpty())
+                account->setCredentialPending();
+            // The others are repaired once they have their credentials.
+            if (type && !type->requiresLinking())
+                isChanged |= type->updateAccount(account);
+            isChanged |= makeTitleUnique(*account, accounts);
+            accounts << account;
+        }
+        list = accounts;
+    }
+
+    bool writeList() {
+        QVariantList dictionaries;
+        for (const Account &account : accounts())
+            dictionaries << account->dictionaryForValuesWithCredential(false);
+        defaults->set(
+            KTACAccountStoreUserDefaultsKey, dictionaries.isEmpty() ? QVariant() : QVariant(dictionaries));
+        isChanged = false;
+        return defaults->synchronize();
+    }
+
+    bool isUsedByOther(const Slot &slot, const QString &identifier) {
+        for (const Account &account : accounts())
+            if (account->identifier() != identifier && slotOf(*account) == slot)
+                return true;
+        return false;
+    }
+
+    /// Removes what is kept there unless another account needs it.
+    bool clear(const Slot &slot, const QString &identifier) {
+        return slot.isEmpty() || isUsedByOther(slot, identifier) ||
+               keyring().remove(slot) != Secrets::Result::Unreachable;
+    }
+
+    /// Null when there is none. False when that can't be told.
+    bool readSecret(const Slot &slot, QString *secret) {
+        QList<Secrets::Item> items;
+        switch (keyring().find(slot, &items)) {
+        case Secrets::Result::Done:
+            *secret = items.isEmpty() ? QString() : QString::fromUtf8(items.first().secret);
+            return true;
+        case Secrets::Result::NotFound:
+            *secret = QString();
+            return true;
+        default:
+            return false;
+        }
+    }
+
+    bool readCredential(KTACAccount &account, const Slot &slot) {
+        QString secret;
+        if (!slot.isEmpty() && !readSecret(slot, &secret))
+            return false;
+        std::optional<KTACAccountCredential> credential;
+        if (!secret.isNull())
+            credential = KTACAccountCredential::credentialWithString(secret);
+        account.setPendingCredential(credential);
+        stored.insert(account.identifier(), {slot, secret});
+        return true;
+    }
+
+    bool readCredentials(Error *error) {
+        for (const Account &account : accounts())
+            if (account->isCredentialPending() && !readCredential(*account, slotOf(*account)))
+                return fail(error, unreachable());
+        if (!std::exchange(isRepaired, true))
+            for (const Account &account : accounts()) {
+                const auto type = account->accountType();
+                if (!type || !type->requiresLinking() || !type->updateAccount(account))
+                    continue;
+                isChanged = true;
+                if (!storeCredential(*account, nullptr))
+                    return fail(error, unreachable());
+            }
+        if (isChanged)
+            writeList();
+        return true;
+    }
+
+    /// Puts the credential where it belongs. `formerSlot` gets the place that isn't needed for it any more.
+    bool storeCredential(KTACAccount &account, Slot *formerSlot) {
+        const Stored former = stored.value(account.identifier());
+        const Slot slot = slotOf(account);
+        if (account.isCredentialPending()) {
+            // Whoever saved it never saw the credential, which stays.
+            if (slot == former.slot || former.slot.isEmpty())
+                return true;
+            if (!readCredential(account, former.slot))
+                return false;
+        }
+        const QString secret = secretOf(account);
+        if (slot != former.slot || secret != former.secret) {
+            if (secret.isEmpty()) {
+                if (!clear(slot, account.identifier()))
+                    return false;
+            } else if (!slot.isEmpty() &&
+                       keyring().put(slot, secret.toUtf8(), account.username()) != Secrets::Result::Done) {
+                return false;
+            }
+        }
+        stored.insert(account.identifier(), {slot, secret});
+        if (slot != former.slot) {
+            if (formerSlot)
+                *formerSlot = former.slot;
+            else
+                clear(former.slot, account.identifier());
+        }
+        return true;
+    }
+
+    bool save(const Account &account, qsizetype index, bool allowsCreation, Error *error) {
+        if (!account)
+            return false;
+        QList<Account> changed = accounts();
+        const auto found = std::find_if(changed.begin(), changed.end(),
+            [&](const Account &other) { return other->identifier() == account->identifier(); });
+        const bool isNew = found == changed.end();
+        if (isNew && !allowsCreation)
+            return false;
+        if (const auto type = account->accountType(); type && !isNew)
+            type->updateAccount(account);
+        Slot formerSlot;
+        if (!storeCredential(*account, &formerSlot))
+            return fail(error, unreachable());
+        if (isNew) {
+            changed.insert(std::min(index, changed.size()), account);
+        } else {
+            *found = account;
+            if (index < changed.size())
+                changed.move(found - changed.begin(), index);
+        }
+        makeTitleUnique(*account, changed);
+        setAccounts(changed);
+        // As long as the old list may come back, so may the need for its credential.
+        if (writeList())
+            clear(formerSlot, account->identifier());
+        return true;
+    }
+
+    bool remove(const QString &identifier, Error *error) {
+        QList<Account> changed = accounts();
+        const auto found = std::find_if(changed.begin(), changed.end(),
+            [&](const Account &other) { return other->identifier() == identifier; });
+        if (found == changed.end())
+            return false;
+        if (!clear(slotOf(**found), identifier))
+            return fail(error, unreachable());
+        changed.erase(found);
+        stored.remove(identifier);
+        setAccounts(changed);
+        writeList();
+        return true;
+    }
+
+    using Job = std::function<bool(Private &, Error *)>;
+    /// Runs it in its turn, also when the program is about to end.
+    static void perform(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
+        {
+            const std::lock_guard lock(d->mutex);
+            d->readListIfNeeded();
+        }
+        const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
+        d->queue->async([d, job, completion, task] {
+            Error error;
+            const bool isDone = job(*d, &error);
+            if (completion)
+                MainLoop::shared().post([completion, isDone, error] { completion(isDone, error); });
+            AppLifecycle::shared()->endBackgroundTask(task);
+        });
+    }
+
+    static void read(const std::shared_ptr<Private> &d, const Completion &completion) {
+        {
+            const std::lock_guard lock(d->mutex);
+            ++d->readingCount;
+        }
+        const Job job = [](Private &d, Error *error) {
+            const bool isDone = d.readCredentials(error);
+            const std::lock_guard lock(d.mutex);
+            --d.readingCount;
+            d.readingEnded.notify_all();
+            return isDone;
+        };
+        perform(d, job, completion);
+    }
+};
+
+const KTACAccountStore::Pointer &KTACAccountStore::sharedStore() {
+    static const Pointer &store = *new Pointer(make<KTACAccountStore>());
+    return store;
+}
+
+void KTACAccountStore::init(Defaults *defaults, Secrets *secrets) {
+    d = std::make_shared<Private>();
+    d->defaults = defaults ? defaults : &Defaults::standard();
+    d->secrets = secrets;
+}
+
+KTACAccountStore::~KTACAccountStore() = default;
+
+QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
+    std::unique_lock lock(d->mutex);
+    if (!d->list) {
+        d->readListIfNeeded();
+        lock.unlock();
+        loadCredentials();
+        lock.lock();
+    }
+    if (!MainLoop::shared().isMainThread() && !d->queue->isCurrent())
+        d->readingEnded.wait(lock, [&] { return d->readingCount == 0; });
+    return *d->list;
+}
+
+KTACAccount::Pointer KTACAccountStore::accountWithIdentifier(const QString &identifier) {
+    for (const Account &account : accounts())
+        if (account->identifier() == identifier)
+            return account;
+    return nullptr;
+}
+
+KTACAccount::Pointer KTACAccountStore::accountWithServiceURL(const Url &url) {
+    const QList<Account> all = accounts();
+    QHash<Url, Account> accountOfFolder;
+    for (const Account &account : all)
+        if (const Url folder = account->serviceURL())
+            accountOfFolder.insert(normalized(folder), account);
+    Url folder = normalized(url);
+    while (folder) {
+        const Account account = accountOfFolder.value(folder);
+        if (account && account->username() == folder.user())
+            return account;
+        const Url parent = folder.deletingLastPathComponent();
+        if (parent.encodedPath().size() >= folder.encodedPath().size())
+            break;
+        folder = parent;
+    }
+    return nullptr;
+}
+
+void KTACAccountStore::loadCredentials(const Completion &completion) {
+    Private::read(d, completion);
+}
+
+void KTACAccountStore::saveAccount(const KTACAccount::Pointer &account, const Completion &completion) {
+    saveAccount(account, end, completion);
+}
+
+void KTACAccountStore::saveAccount(
+    const KTACAccount::Pointer &account, qsizetype atIndex, const Completion &completion) {
+    Private::perform(
+        d, [=](Private &d, Error *error) { return d.save(account, atIndex, true, error); }, completion);
+}
+
+void KTACAccountStore::updateAccount(const KTACAccount::Pointer &account, const Completion &completion) {
+    Private::perform(
+        d, [=](Private &d, Error *error) { return d.save(account, end, false, error); }, completion);
+}
+
+void KTACAccountStore::saveAccounts(
+    const QList<KTACAccount::Pointer> &accounts, const Completion &completion) {
+    const auto saveAll = [accounts](Private &d, Error *error) {
+        bool areSaved = true;
+        for (const Account &account : accounts)
+            areSaved &= d.save(account, end, true, error);
+        return areSaved;
+    };
+    Private::perform(d, saveAll, completion);
+}
+
+void KTACAccountStore::removeAccount(const KTACAccount::Pointer &account, const Completion &completion) {
+    const QString identifier = account ? account->identifier() : QString();
+    Private::perform(
+        d, [=](Private &d, Error *error) { return d.remove(identifier, error); }, completion);
+}
+
+void KTACAccountStore::removeAllAccounts(const Completion &completion) {
+    const auto removeAll = [](Private &d, Error *error) {
+        for (const Account &account : d.accounts())
+            if (!d.remove(account->identifier(), error))
+                return false;
+        return true;
+    };
+    Private::perform(d, removeAll, completion);
+}

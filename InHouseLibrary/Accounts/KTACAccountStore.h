@@ -1,0 +1,60 @@
+#pragma once
+
+#include "InHouseLibrary/Accounts/KTACAccount.h"
+#include "Platform/Settings/Secrets.h"
+
+class Defaults;
+
+inline const QString KTACAccountStoreUserDefaultsKey = QStringLiteral("KTACAccountStore");
+inline const QString KTACAccountStoreLegacyUserDefaultsKey = QStringLiteral("FTPServersArray");
+
+/// The list of all storage accounts, in the user's order. Each has a title of its own. May be used from any
+/// thread.
+///
+/// The list is among the settings, what signs in among the user's secrets, which may have to be unlocked
+/// first. The main thread never waits for that: the list is there at once, with accounts whose credential is
+/// pending, and the credentials follow in the same objects. On other threads, the functions that answer
+/// accounts wait for them.
+///
+/// Changes happen one after the other, in the background. The list shows a change once it is stored, with its
+/// password; a change that can't be stored leaves the list as it was, and its completion has the error.
+/// Completions come on the main thread.
+class KTACAccountStore : public Object {
+public:
+    using Pointer = std::shared_ptr<KTACAccountStore>;
+    using Completion = KTACAccount::Completion;
+
+    static const Pointer &sharedStore();
+    /// Null stands for those of the application. Both have to outlive this object.
+    void init(Defaults *defaults = nullptr, Secrets *secrets = nullptr);
+    ~KTACAccountStore() override;
+
+    QList<KTACAccount::Pointer> accounts();
+    /// Null when there is none.
+    KTACAccount::Pointer accountWithIdentifier(const QString &identifier);
+    /// The account whose folder is nearest around the address, with the same user.
+    KTACAccount::Pointer accountWithServiceURL(const Url &url);
+
+    /// Reads the credentials, unless that is done. Wait for it before an account is edited or used, or its
+    /// link is shown. Fails while the user's secrets can't be reached; asking again tries again.
+    void loadCredentials(const Completion &completion = {});
+
+    // The list takes the very object.
+
+    /// Where it is, or at the end for a new one.
+    void saveAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
+    void saveAccount(
+        const KTACAccount::Pointer &account, qsizetype atIndex, const Completion &completion = {});
+    /// One that isn't there any more isn't made again; that fails without an error.
+    void updateAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
+    /// Succeeds when all of them are stored; has the last error.
+    void saveAccounts(const QList<KTACAccount::Pointer> &accounts, const Completion &completion = {});
+    /// The one with the same identifier; where there is none, it fails without an error.
+    void removeAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
+    /// One after the other, until one can't be removed.
+    void removeAllAccounts(const Completion &completion = {});
+
+private:
+    struct Private;
+    std::shared_ptr<Private> d;
+};

@@ -1,0 +1,182 @@
+#include "InHouseLibrary/Accounts/ServerAccountTypes.h"
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+#include "InHouseLibrary/Storage/Remote/SharedManagers.h"
+
+namespace {
+class ServerAccountType : public KTACAccountType {
+public:
+    bool isServerAddressSettable() const override { return true; }
+    bool requiresLinking() const override { return false; }
+    bool isAccountLinked(const Account &account) const override {
+        return !account->serverAddress().isEmpty();
+    }
+};
+
+/// One whose protocol also exists over TLS, with another scheme.
+class TlsAccountType : public ServerAccountType {
+public:
+    void init(const QString &scheme) { m_scheme = scheme; }
+    QString schemeForAccount(const Account &account) const override {
+        return account && account->useSecureConnection() ? m_scheme + u's' : m_scheme;
+    }
+    Account accountForServiceURL(const Url &url) const override {
+        const bool isSecure = url && url.scheme() == m_scheme + u's';
+        if (!url || (!isSecure && url.scheme() != m_scheme))
+            return nullptr;
+        const Account account = accountWithPartsOfServiceURL(url);
+        account->setUseSecureConnection(isSecure);
+        return account;
+    }
+
+    bool validateAccount(const Account &account, const Progress &progress) const override {
+        const bool hasChosenTls = account->useSecureConnection();
+        account->setRealPath(account->displayedPath());
+        account->setUseSecureConnection(hasChosenTls || triesTls(account));
+        const Url baseUrl = baseServiceURLForAccount(account);
+        const Progress waiting = progress->addSyncSubprogress();
+        const Progress listing = KTNSProgress::downloadingURLProgress(baseUrl);
+        const Progress rest = KTNSProgress::progress();
+        progress->addSubprogress(listing);
+        progress->addSubprogress(rest);
+        progress->setCancelable(true);
+        Error error;
+        const auto files = fileManagerForAccount(account);
+        files->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
+        if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error)) {
+            account->setUseSecureConnection(false);
+            progress->ignoreFailedSubprogress(listing);
+        }
+        bool isValid = false;
+        if (progress->isCanceled())
+            rest->progressFinished();
+        else
+            isValid = KTACAccountType::validateAccount(account, rest);
+        waiting->setProgressFinishedWithError();
+        return isValid;
+    }
+
+protected:
+    /// Whether an account for which nobody has asked for TLS is tried with it.
+    virtual bool triesTls(const Account &) const { return true; }
+
+private:
+    /// Whether the server speaks no TLS there at all. After any other failure, the password mustn't go out
+    /// without it.
+    static bool isWithoutTls(const Error &error) {
+        return error.is(UrlErrorDomain, UrlError::CannotConnectToHost);
+    }
+
+    QString m_scheme;
+};
+
+QVariantMap choice(
+    const QString &key, const QString &title, qint64 standard, const QVariantList &titlesAndValues) {
+    QVariantList titles, values;
+    for (const QVariant &entry : titlesAndValues) {
+        titles << entry.toList().first();
+        values << entry.toList().last();
+    }
+    return {{QStringLiteral("Type"), QStringLiteral("PSMultiValueSpecifier")}, {QStringLiteral("Key"), key},
+        {QStringLiteral("Title"), title}, {QStringLiteral("DefaultValue"), standard},
+        {QStringLiteral("Titles"), titles}, {QStringLiteral("Values"), values}};
+}
+
+QVariant named(const char *title, qint64 value) {
+    return QVariantList{QString::fromLatin1(title), value};
+}
+
+/// How a server writes the names of files.
+QVariantList nameOptions() {
+    return {choice(KTACAccountTypeFTPKeyFileNameEncoding, QStringLiteral("ServerFileNameEncoding"), 4,
+                {named("UTF8", 4), named("Unicode / UTF16", 10), named("ASCII", 1), named("ISO Latin 1", 5),
+                    named("ISO Latin 2", 9), named("Windows CP1252 (Latin 1)", 12),
+                    named("Windows CP1250 (Latin 2)", 15), named("Japanese EUC", 3),
+                    named("Shift JIS (Japanese)", 8), named("ISO 2022 (Japanese email)", 21),
+                    named("Cyrillic", 11), named("Windows CP1253 (Greek)", 13),
+                    named("Windows CP1254 (Turkish)", 14)}),
+        choice(KTACAccountTypeFTPUnicodeNormalizationKey, QStringLiteral("ServerUnicodeNormalization"), 2,
+            {named("NFD", 1), named("NFC", 2), named("NFKD", 3), named("NFKC", 4)})};
+}
+
+class KTACAccountTypeFTP : public TlsAccountType {
+public:
+    void init() { TlsAccountType::init(QStringLiteral("ftp")); }
+    QString identifier() const override { return KTACAccountTypeIdentifierFTP; }
+    QVariantList settableOptions() const override {
+        return QVariantList{choice(KTACAccountTypeFTPKeyPassiveMode, QStringLiteral("FTPPassiveMode"), 0,
+                   {named("FTPPassiveModeDefault", 0), named("FTPPassiveModePassive", 1),
+                       named("FTPPassiveModeActive", -1)})} +
+               nameOptions();
+    }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
+        return KTNSFileManagerFTP::defaultManagerWithOptions(account->options());
+    }
+};
+
+class KTACAccountTypeWebDAV : public TlsAccountType {
+public:
+    void init() { TlsAccountType::init(QStringLiteral("http")); }
+    QString identifier() const override { return KTACAccountTypeIdentifierWebDAV; }
+    bool isValidateCertificateSettable() const override { return true; }
+    QVariantList settableOptions() const override { return nameOptions(); }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
+        if (account->validateCertificate())
+            return KTNSFileManagerWebDAV::defaultManagerWithOptions(account->options());
+        // Of its own, so that no other account trusts the host with it.
+        static SharedManagers<KTNSFileManagerWebDAV> &trusting = *new SharedManagers<KTNSFileManagerWebDAV>;
+        const auto options = PathOptions::fromOptions(account->options());
+        const QString host = baseServiceURLForAccount(account).host();
+        return trusting.get(options.key() + u' ' + host, [&] {
+            const auto files = make<KTNSFileManagerWebDAV>(options);
+            files->setTrustedHosts({host});
+            return files;
+        });
+    }
+
+protected:
+    bool triesTls(const Account &account) const override {
+        const int port = baseServiceURLForAccount(account).port();
+        return port != 80 && port != 8080;
+    }
+};
+
+class KTACAccountTypeSFTP : public ServerAccountType {
+public:
+    QString identifier() const override { return KTACAccountTypeIdentifierSFTP; }
+    QString schemeForAccount(const Account &) const override { return QStringLiteral("sftp"); }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
+        return KTNSFileManagerSFTP::defaultManagerForHost(account->serverAddress(), account->username());
+    }
+    bool updateAccount(const Account &account) const override {
+        const QString fingerprint = account->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
+        if (!fingerprint.isEmpty())
+            KTNSFileManagerSFTP::setFingerprint(fingerprint, keyHostOf(account));
+        return KTACAccountType::updateAccount(account);
+    }
+    bool validateAccount(const Account &account, const Progress &progress) const override {
+        const QString known = KTNSFileManagerSFTP::fingerprintForHost(keyHostOf(account));
+        // Whoever checks an account anew accepts the server's present key.
+        KTNSFileManagerSFTP::setFingerprint({}, keyHostOf(account));
+        const bool isValid = KTACAccountType::validateAccount(account, progress);
+        const QString fingerprint = KTNSFileManagerSFTP::fingerprintForHost(keyHostOf(account));
+        if (!fingerprint.isEmpty())
+            account->setOptions({{KTACAccountTypeSFTPFingerprintKey, fingerprint}});
+        if (!isValid && !known.isEmpty())
+            KTNSFileManagerSFTP::setFingerprint(known, keyHostOf(account));
+        return isValid;
+    }
+
+private:
+    QString keyHostOf(const Account &account) const {
+        return KTNSFileManagerSFTP::keyHostOfURL(baseServiceURLForAccount(account));
+    }
+};
+} // namespace
+
+QList<KTACAccountType::Pointer> serverAccountTypes() {
+    return {make<KTACAccountTypeFTP>(), make<KTACAccountTypeSFTP>(), make<KTACAccountTypeWebDAV>()};
+}
