@@ -51,7 +51,8 @@ Error unreachable() {
 struct KTACAccountStore::Private {
     struct Stored {
         Slot slot;
-        QString secret;
+        /// Nothing until it was read or written.
+        std::optional<QString> secret;
     };
 
     Defaults *defaults = nullptr;
@@ -64,7 +65,7 @@ struct KTACAccountStore::Private {
     /// Jobs that read the credentials.
     int readingCount = 0;
     // On the queue.
-    /// What is known to lie among the secrets, by the account's identifier.
+    /// What lies among the secrets, by the account's identifier.
     QHash<QString, Stored> stored;
     bool isRepaired = false;
     /// Whether the list differs from the stored one.
@@ -116,7 +117,9 @@ struct KTACAccountStore::Private {
         for (const QVariant &dictionary : storedList()) {
             const Account account = KTACAccount::accountWithDictionary(dictionary.toMap());
             const auto type = account->accountType();
-            if (!account->credential() && !slotOf(*account).isEmpty())
+            const Slot slot = slotOf(*account);
+            stored.insert(account->identifier(), {slot, {}});
+            if (!account->credential() && !slot.isEmpty())
                 account->setCredentialPending();
             // The others are repaired once they have their credentials.
             if (type && !type->requiresLinking())
@@ -137,9 +140,9 @@ struct KTACAccountStore::Private {
         return defaults->synchronize();
     }
 
-    bool isUsedByOther(const Slot &slot, const QString &identifier) {
-        for (const Account &account : accounts())
-            if (account->identifier() != identifier && slotOf(*account) == slot)
+    bool isUsedByOther(const Slot &slot, const QString &identifier) const {
+        for (auto entry = stored.begin(); entry != stored.end(); ++entry)
+            if (entry.key() != identifier && entry->slot == slot)
                 return true;
         return false;
     }
@@ -178,17 +181,25 @@ struct KTACAccountStore::Private {
     }
 
     bool readCredentials(Error *error) {
-        for (const Account &account : accounts())
-            if (account->isCredentialPending() && !readCredential(*account, slotOf(*account)))
-                return fail(error, unreachable());
+        for (const Account &account : accounts()) {
+            if (account->isCredentialPending()) {
+                if (!readCredential(*account, stored.value(account->identifier()).slot))
+                    return fail(error, unreachable());
+            } else if (account->credential() && !stored.value(account->identifier()).secret) {
+                // It stands in the list itself.
+                if (!storeCredential(*account, nullptr))
+                    return fail(error, unreachable());
+                isChanged = true;
+            }
+        }
         if (!std::exchange(isRepaired, true))
             for (const Account &account : accounts()) {
                 const auto type = account->accountType();
                 if (!type || !type->requiresLinking() || !type->updateAccount(account))
                     continue;
-                isChanged = true;
                 if (!storeCredential(*account, nullptr))
                     return fail(error, unreachable());
+                isChanged = true;
             }
         if (isChanged)
             writeList();
@@ -200,7 +211,7 @@ struct KTACAccountStore::Private {
         const Stored former = stored.value(account.identifier());
         const Slot slot = slotOf(account);
         if (account.isCredentialPending()) {
-            // Whoever saved it never saw the credential, which stays.
+            // Whoever saves it has never seen the credential, which stays.
             if (slot == former.slot || former.slot.isEmpty())
                 return true;
             if (!readCredential(account, former.slot))
@@ -211,9 +222,10 @@ struct KTACAccountStore::Private {
             if (secret.isEmpty()) {
                 if (!clear(slot, account.identifier()))
                     return false;
-            } else if (!slot.isEmpty() &&
-                       keyring().put(slot, secret.toUtf8(), account.username()) != Secrets::Result::Done) {
-                return false;
+            } else if (!slot.isEmpty()) {
+                if (keyring().put(slot, secret.toUtf8(), account.username()) != Secrets::Result::Done)
+                    return false;
+                shareCredential(slot, account);
             }
         }
         stored.insert(account.identifier(), {slot, secret});
@@ -224,6 +236,17 @@ struct KTACAccountStore::Private {
                 clear(former.slot, account.identifier());
         }
         return true;
+    }
+
+    /// Others with the same user on the same server have the same one.
+    void shareCredential(const Slot &slot, const KTACAccount &source) {
+        for (const Account &account : accounts()) {
+            Stored &own = stored[account->identifier()];
+            if (account->identifier() == source.identifier() || own.slot != slot)
+                continue;
+            account->setCredential(source.credential());
+            own.secret = secretOf(source);
+        }
     }
 
     bool save(const Account &account, qsizetype index, bool allowsCreation, Error *error) {
@@ -261,7 +284,7 @@ struct KTACAccountStore::Private {
             [&](const Account &other) { return other->identifier() == identifier; });
         if (found == changed.end())
             return false;
-        if (!clear(slotOf(**found), identifier))
+        if (!clear(stored.value(identifier).slot, identifier))
             return fail(error, unreachable());
         changed.erase(found);
         stored.remove(identifier);

@@ -147,7 +147,9 @@ Url KTACAccountType::baseServiceURLForAccount(const Account &account) const {
 }
 
 QString KTACAccountType::serviceStringURLForAccount(const Account &account, bool withPath) const {
-    QString server = serverAddressForStringURLForAccount(account);
+    // It may have a folder, whose name the user has written as it is, or as it stands in an address.
+    QString server = percentEncoded(
+        serverAddressForStringURLForAccount(account), UrlCharacters::path + QStringLiteral("%[]"));
     if (server.endsWith(u'/'))
         server.chop(1);
     QString path = withPath ? account->realPath().trimmed() : QString();
@@ -204,7 +206,7 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
         return false;
     }
     const Url baseUrl = baseServiceURLForAccount(account);
-    const auto files = fileManagerForAccount(account);
+    const auto files = fileManagerForChecking(account);
     const Progress waiting = progress->addSyncSubprogress();
     const Progress reading = KTNSProgress::downloadingURLProgress(baseUrl);
     progress->addSubprogress(reading);

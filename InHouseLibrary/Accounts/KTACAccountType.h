@@ -85,6 +85,10 @@ public:
     virtual std::shared_ptr<KTACAccountLinker> accountLinkerForAccount(const Account &account) const;
 
 protected:
+    /// The store for a check, which mustn't rest on connections that are there already.
+    virtual std::shared_ptr<KTNSFileManager> fileManagerForChecking(const Account &account) const {
+        return fileManagerForAccount(account);
+    }
     /// Called after each change of key, secret or scopes.
     virtual void keySecretScopesDidChange() {}
     /// For types with several schemes: reads the rest of the address.

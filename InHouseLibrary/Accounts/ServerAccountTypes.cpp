@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
+#include "Platform/Network/PlainAnswer.h"
 
 namespace {
 class ServerAccountType : public KTACAccountType {
@@ -33,7 +34,11 @@ public:
     }
 
     bool validateAccount(const Account &account, const Progress &progress) const override {
-        const bool hasChosenTls = account->useSecureConnection();
+        const QString typed = account->serverAddress().trimmed();
+        const bool hasChosenTls = account->useSecureConnection() ||
+                                  typed.startsWith(m_scheme + QStringLiteral("s://"), Qt::CaseInsensitive);
+        if (const qsizetype scheme = typed.indexOf(u"://"); scheme >= 0)
+            account->setServerAddress(typed.mid(scheme + 3));
         account->setRealPath(account->displayedPath());
         account->setUseSecureConnection(hasChosenTls || triesTls(account));
         const Url baseUrl = baseServiceURLForAccount(account);
@@ -44,17 +49,18 @@ public:
         progress->addSubprogress(rest);
         progress->setCancelable(true);
         Error error;
-        const auto files = fileManagerForAccount(account);
-        files->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
+        fileManagerForAccount(account)->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
         if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error)) {
             account->setUseSecureConnection(false);
-            progress->ignoreFailedSubprogress(listing);
+            error = {};
         }
         bool isValid = false;
-        if (progress->isCanceled())
+        if (progress->isCanceled() || isFinal(error)) {
             rest->progressFinished();
-        else
+        } else {
+            progress->ignoreFailedSubprogress(listing);
             isValid = KTACAccountType::validateAccount(account, rest);
+        }
         waiting->setProgressFinishedWithError();
         return isValid;
     }
@@ -67,7 +73,14 @@ private:
     /// Whether the server speaks no TLS there at all. After any other failure, the password mustn't go out
     /// without it.
     static bool isWithoutTls(const Error &error) {
-        return error.is(UrlErrorDomain, UrlError::CannotConnectToHost);
+        return error.is(UrlErrorDomain, UrlError::CannotConnectToHost) || isPlainAnswerToTls(error);
+    }
+    /// Whether the next request to the server would fail in the same way, maybe after as long a wait.
+    static bool isFinal(const Error &error) {
+        static const QList<qint64> codes = {UrlError::UserAuthenticationRequired, UrlError::TimedOut,
+            UrlError::CannotFindHost, UrlError::CannotConnectToHost, UrlError::NotConnectedToInternet,
+            UrlError::SecureConnectionFailed, UrlError::ServerCertificateUntrusted};
+        return error.domain() == UrlErrorDomain && codes.contains(error.code());
     }
 
     QString m_scheme;
@@ -168,6 +181,11 @@ public:
         if (!isValid && !known.isEmpty())
             KTNSFileManagerSFTP::setFingerprint(known, keyHostOf(account));
         return isValid;
+    }
+
+protected:
+    std::shared_ptr<KTNSFileManager> fileManagerForChecking(const Account &) const override {
+        return make<KTNSFileManagerSFTP>();
     }
 
 private:

@@ -76,6 +76,7 @@ const std::shared_ptr<KTNSLogger> &KTNSFileManagerSFTP::logger() {
     return logger;
 }
 
+KTNSFileManagerSFTP::KTNSFileManagerSFTP() = default;
 KTNSFileManagerSFTP::~KTNSFileManagerSFTP() = default;
 
 QString KTNSFileManagerSFTP::keyHostOfURL(const Url &url) {

@@ -26,6 +26,7 @@ public:
     /// Null forgets it, so that the next key is accepted.
     static void setFingerprint(const QString &fingerprint, const QString &forHost);
 
+    KTNSFileManagerSFTP();
     ~KTNSFileManagerSFTP() override;
 
 protected:

@@ -120,4 +120,116 @@ TEST_F(KTACAccountStoreTest, KeepsAccountsInOrderAndTheirPasswordsApart) {
     EXPECT_FALSE(
         QString::fromUtf8(QJsonDocument::fromVariant(defaults.dictionary()).toJson()).contains("pw"));
 }
+
+TEST_F(KTACAccountStoreTest, ListsAccountsBeforeASlowKeyringAnswers) {
+    ASSERT_TRUE(save(account("a.org")).isDone);
+    ASSERT_TRUE(save(account("b.org")).isDone);
+    Semaphore gate;
+    keyring.gate = &gate;
+    restart();
+    const auto listed = store->accounts();
+    ASSERT_EQ(listed.size(), 2);
+    EXPECT_TRUE(listed.first()->isCredentialPending());
+    // A copy that was edited meanwhile has no password to give.
+    const auto edited = listed.first()->copy();
+    edited->setTitle("edited");
+    edited->setServerAddress("c.org");
+    store->saveAccount(edited);
+    // Other threads wait for what they need.
+    std::atomic<bool> hasAnswer = false;
+    std::thread worker([&] {
+        EXPECT_EQ(store->accountWithServiceURL(Url::fromString("http://ann@b.org/x"))->credential()->password,
+            "pw");
+        hasAnswer = true;
+    });
+    EXPECT_FALSE(hasAnswer);
+    keyring.gate = nullptr;
+    gate.signal();
+    worker.join();
+    EXPECT_TRUE(outcomeOf([&](const auto &end) { store->loadCredentials(end); }).isDone);
+    EXPECT_EQ(listed.first()->credential()->password, "pw");
+    EXPECT_EQ(storedAccounts(), QStringList({"edited http://ann:pw@c.org/", "T 2 http://ann:pw@b.org/"}));
+    EXPECT_EQ(keyring.items.size(), 2u);
+}
+
+TEST_F(KTACAccountStoreTest, LosesNothingWhileTheKeyringIsLocked) {
+    const auto first = account("a.org");
+    ASSERT_TRUE(save(first).isDone);
+    const QStringList before = storedAccounts();
+    restart();
+    keyring.isLocked = true;
+    const auto load = [&] { return outcomeOf([&](const auto &end) { store->loadCredentials(end); }); };
+    EXPECT_TRUE(load().error);
+    ASSERT_EQ(store->accounts().size(), 1);
+    EXPECT_TRUE(store->accounts().first()->isCredentialPending());
+
+    const auto changed = first->copy();
+    changed->setCredential(KTACAccountCredential{.password = "new"});
+    for (const Outcome &outcome : {save(account("b.org")), save(changed), remove(first),
+             outcomeOf([&](const auto &end) { store->removeAllAccounts(end); })}) {
+        EXPECT_FALSE(outcome.isDone);
+        EXPECT_TRUE(outcome.error);
+    }
+    EXPECT_EQ(store->accounts().size(), 1);
+    keyring.isLocked = false;
+    EXPECT_EQ(storedAccounts(), before);
+    EXPECT_TRUE(load().isDone);
+    EXPECT_EQ(store->accounts().first()->credential()->password, "pw");
+}
+
+TEST_F(KTACAccountStoreTest, KeepsAPasswordForAsLongAsAnAccountUsesIt) {
+    const auto memos = account("a.org", "ann", "pw", "memos"),
+               others = account("a.org", "ann", "new", "others");
+    ASSERT_TRUE(save(memos).isDone && save(others).isDone);
+    EXPECT_EQ(keyring.items.size(), 1u);
+    EXPECT_EQ(memos->credential()->password, "new");
+    EXPECT_TRUE(remove(memos).isDone);
+    EXPECT_FALSE(remove(memos).isDone);
+    EXPECT_EQ(storedAccounts(), QStringList("T 2 http://ann:new@a.org/others/"));
+    const auto moved = others->copy();
+    moved->setUsername("bob");
+    EXPECT_TRUE(save(moved).isDone);
+    EXPECT_EQ(storedAccounts(), QStringList("T 2 http://bob:new@a.org/others/"));
+    EXPECT_EQ(keyring.items.size(), 1u);
+    EXPECT_TRUE(remove(moved).isDone);
+    EXPECT_TRUE(keyring.items.empty());
+    EXPECT_FALSE(defaults.contains(KTACAccountStoreUserDefaultsKey));
+}
+
+TEST_F(KTACAccountStoreTest, MovesAFormerListOnce) {
+    const auto entry = [](const char *title) {
+        return QVariantMap{{"Type", "FTP"}, {"Title", title}, {"Server", "s"}, {"User", title}};
+    };
+    const QVariantList old = {entry("Box"), entry("Box"), entry("Box 2"), entry("")};
+    defaults.set(KTACAccountStoreLegacyUserDefaultsKey, old);
+    defaults.set("other", 1);
+    restart();
+    const auto titles = [&] {
+        QStringList titles;
+        for (const auto &account : store->accounts())
+            titles << account->title();
+        return titles;
+    };
+    const QStringList unique = {"Box", "Box 2", "Box 2 2", "2"};
+    EXPECT_EQ(titles(), unique);
+    EXPECT_TRUE(outcomeOf([&](const auto &end) { store->loadCredentials(end); }).isDone);
+    EXPECT_FALSE(defaults.contains(KTACAccountStoreLegacyUserDefaultsKey));
+    restart();
+    EXPECT_EQ(titles(), unique);
+}
+
+TEST_F(KTACAccountStoreTest, FindsTheNearestFolderOfTheSameUser) {
+    ASSERT_TRUE(save(account("a.org/dav", "ann", "pw", "A")).isDone);
+    ASSERT_TRUE(save(account("a.org/dav", "ann", "pw", "A/B c")).isDone);
+    const struct {
+        const char *url, *folder;
+    } cases[] = {{"http://ann:other@a.org/dav/A/B%20c/C/file", "A/B c"}, {"http://ann@a.org/dav/A/C/", "A"},
+        {"http://ann@a.org/dav/A", "A"}, {"http://ann@a.org/dav/", nullptr},
+        {"http://bob@a.org/dav/A/", nullptr}, {"http://a.org/dav/A/", nullptr},
+        {"https://ann@a.org/dav/A/", nullptr}};
+    for (const auto &one : cases) {
+        const auto found = store->accountWithServiceURL(Url::fromString(one.url));
+        EXPECT_EQ(found ? found->realPath() : QString(), QString(one.folder)) << one.url;
+    }
+}
 } // namespace

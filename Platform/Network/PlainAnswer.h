@@ -1,0 +1,7 @@
+#pragma once
+
+#include "Platform/Kernel/Error.h"
+
+/// Whether a transfer has failed because the server, asked for TLS, has answered without: it speaks none at
+/// that port. Any other failure of TLS says nothing about that.
+bool isPlainAnswerToTls(const Error &error);

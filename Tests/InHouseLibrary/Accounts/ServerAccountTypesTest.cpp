@@ -1,0 +1,120 @@
+#include "InHouseLibrary/Accounts/ServerAccountTypes.h"
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
+#include "Platform/Network/FtpTransfer.h"
+#include "Tests/Support/FileServer.h"
+#include "Tests/Support/ScriptedServer.h"
+#include "Tests/Support/WebDavServer.h"
+
+namespace {
+KTACAccount::Pointer accountFor(const char *type, const QString &server, const char *password,
+    const char *path = "", const char *user = "ann") {
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier(type);
+    account->setServerAddress(server);
+    account->setUsername(user);
+    account->setCredential(KTACAccountCredential{.password = password});
+    account->setDisplayedPath(path);
+    account->setValidateCertificate(true);
+    return account;
+}
+
+struct Check {
+    bool isValid;
+    Error error;
+};
+Check check(const KTACAccount::Pointer &account) {
+    const auto progress = KTNSProgress::progress();
+    const bool isValid = account->validateAccount(progress);
+    EXPECT_TRUE(progress->isStopped());
+    return {isValid, progress->error()};
+}
+
+TEST(ServerAccountTypesTest, FindsOutHowAWebServerIsReached) {
+    WebDavServer server;
+    const auto plain = accountFor("WebDAV", server.http, "a b", "\\new: folder\\in it");
+    plain->setServerAddress(server.http + "/digest/");
+    EXPECT_TRUE(check(plain).isValid);
+    EXPECT_FALSE(plain->useSecureConnection());
+    EXPECT_EQ(plain->realPath(), "/new_ folder/in it/");
+    EXPECT_TRUE(QFileInfo(server.folder() + "/digest/new_ folder/in it").isDir());
+    EXPECT_EQ(
+        plain->serviceURL().toString(), "http://ann:a%20b@" + server.http + "/digest/new_%20folder/in%20it/");
+
+    // Its certificate is its own.
+    const auto secure = accountFor("WebDAV", server.https + "/digest", "a b");
+    EXPECT_EQ(check(secure).error.code(), UrlError::ServerCertificateUntrusted);
+    EXPECT_TRUE(secure->useSecureConnection());
+    secure->setUseSecureConnection(false);
+    secure->setValidateCertificate(false);
+    EXPECT_TRUE(check(secure).isValid);
+    EXPECT_TRUE(secure->useSecureConnection());
+    // Nobody else trusts it for that.
+    secure->setValidateCertificate(true);
+    EXPECT_FALSE(check(secure).isValid);
+
+    const auto wrong = accountFor("WebDAV", server.http + "/basic", "wrong");
+    EXPECT_EQ(check(wrong).error.code(), UrlError::UserAuthenticationRequired);
+    // Asked for, TLS isn't given up.
+    const auto chosen = accountFor("WebDAV", "https://" + server.http + "/basic", "a b");
+    EXPECT_EQ(check(chosen).error.code(), UrlError::SecureConnectionFailed);
+    EXPECT_TRUE(chosen->useSecureConnection());
+    const auto missing = accountFor("WebDAV", server.http + "/none", "a b");
+    EXPECT_FALSE(check(missing).isValid);
+}
+
+TEST(ServerAccountTypesTest, KeepsThePasswordWhereTlsBreaksOff) {
+    std::mutex mutex;
+    QByteArray received;
+    ScriptedServer server([&](ServerConnection &connection) {
+        // What TLS begins with isn't followed by any answer.
+        const QByteArray bytes = connection.read(100);
+        const std::lock_guard lock(mutex);
+        received += bytes;
+    });
+    for (const char *type : {"WebDAV", "FTP"}) {
+        const auto account = accountFor(type, server.address.mid(7), "secret-word");
+        EXPECT_FALSE(check(account).isValid);
+        EXPECT_TRUE(account->useSecureConnection());
+    }
+    const std::lock_guard lock(mutex);
+    EXPECT_FALSE(received.isEmpty());
+    EXPECT_FALSE(received.contains("secret-word") || received.contains("GET") || received.contains("PASS") ||
+                 received.contains(QByteArray("ann:secret-word").toBase64()));
+}
+
+TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
+    if (!FileServer::canStart())
+        GTEST_SKIP();
+    auto server = std::make_unique<FileServer>();
+    const char *password = "a:b%2F 1";
+    const auto addressOf = [](const Url &url) { return "127.0.0.1:" + QString::number(url.port()); };
+    FtpTransfer::setCertificateAuthorities(server->certificateFile());
+
+    const auto plain = accountFor("FTP", addressOf(server->ftp), password, "sub/folder");
+    EXPECT_TRUE(check(plain).isValid);
+    EXPECT_FALSE(plain->useSecureConnection());
+    EXPECT_TRUE(QFileInfo(server->folder() + "/sub/folder").isDir());
+    const auto secure = accountFor("FTP", "localhost:" + QString::number(server->ftps.port()), password);
+    EXPECT_TRUE(check(secure).isValid);
+    EXPECT_TRUE(secure->useSecureConnection());
+    EXPECT_EQ(check(accountFor("FTP", addressOf(server->ftp), "wrong")).error.code(),
+        UrlError::UserAuthenticationRequired);
+
+    const auto ssh = accountFor("SFTP", addressOf(server->sftp), password, "memos");
+    EXPECT_TRUE(check(ssh).isValid);
+    const QString fingerprint = ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
+    EXPECT_FALSE(fingerprint.isEmpty());
+    // Another key is refused until the account is checked anew; a check that fails changes nothing.
+    const QString host = KTNSFileManagerSFTP::keyHostOfURL(ssh->serviceURL());
+    ssh->setOptions({{KTACAccountTypeSFTPFingerprintKey, "another"}});
+    ssh->accountType()->updateAccount(ssh);
+    const auto files = ssh->accountType()->fileManagerForAccount(ssh);
+    EXPECT_FALSE(files->contentsOfDirectoryAtURL(ssh->serviceURL()));
+    EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), "wrong")).isValid);
+    EXPECT_EQ(KTNSFileManagerSFTP::fingerprintForHost(host), "another");
+    EXPECT_TRUE(check(ssh).isValid);
+    EXPECT_EQ(ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString(), fingerprint);
+    EXPECT_TRUE(files->contentsOfDirectoryAtURL(ssh->serviceURL()));
+}
+} // namespace
