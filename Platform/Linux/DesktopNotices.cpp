@@ -6,7 +6,7 @@
 #include "Platform/Linux/NoticeActions.h"
 
 #include <QCoreApplication>
-#include <QSet>
+#include <QHash>
 
 namespace {
 
@@ -15,10 +15,10 @@ const QString path = QStringLiteral("/org/freedesktop/Notifications");
 /// What a click on the notice itself means.
 const QString openAction = QStringLiteral("default");
 
-/// The service tells everybody of everybody's notices.
-QSet<quint32> &ownNotices() {
-    static QSet<quint32> numbers;
-    return numbers;
+/// What opening each notice does. The service tells everybody of everybody's.
+QHash<quint32, std::function<void()>> &ownNotices() {
+    static QHash<quint32, std::function<void()>> notices;
+    return notices;
 }
 
 void call(const QString &method, const QVariantList &arguments,
@@ -32,9 +32,31 @@ void call(const QString &method, const QVariantList &arguments,
     callDBus(QDBusConnection::sessionBus(), serviceName, path, serviceName, method, arguments, block);
 }
 
+void listen() {
+    static NoticeActions actions;
+    // Once only: a second registration of the same slot is refused.
+    if (actions.opened)
+        return;
+    actions.opened = [](quint32 number) {
+        if (const auto opened = ownNotices().value(number))
+            opened();
+    };
+    actions.activated = [](quint32 number, const QString &token) {
+        if (ownNotices().contains(number))
+            takeActivationToken(token.toUtf8());
+    };
+    auto bus = QDBusConnection::sessionBus();
+    bus.connect(serviceName, path, serviceName, QStringLiteral("ActivationToken"), &actions,
+        SLOT(activationToken(uint, QString)));
+    bus.connect(serviceName, path, serviceName, QStringLiteral("ActionInvoked"), {{}, openAction}, QString(),
+        &actions, SLOT(actionInvoked(uint)));
+}
+
 } // namespace
 
 void DesktopNotices::show(const Notice &notice, const std::function<void(quint32)> &shown) {
+    if (QCoreApplication::instance())
+        listen();
     constexpr int never = 0, asUsual = -1;
     const QVariantMap hints{{QStringLiteral("desktop-entry"), Identity::bundleIdentifier},
         {QStringLiteral("sound-name"), QStringLiteral("message-new-instant")}};
@@ -43,31 +65,18 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
         {QStringLiteral("Sonvera"), notice.replaced, QStringLiteral("audio-input-microphone"), notice.text,
             QString(), notice.openTitle.isNull() ? QStringList() : QStringList{openAction, notice.openTitle},
             hints, notice.staysUntilClosed ? never : asUsual},
-        [shown](const QVariant &answer) {
-            ownNotices().insert(answer.toUInt());
+        [shown, opened = notice.opened](const QVariant &answer) {
+            const quint32 number = answer.toUInt();
+            if (number != 0)
+                ownNotices().insert(number, opened);
             if (shown)
-                shown(answer.toUInt());
+                shown(number);
         });
 }
 
 void DesktopNotices::close(quint32 number) {
     ownNotices().remove(number);
     call(QStringLiteral("CloseNotification"), {number});
-}
-
-void DesktopNotices::setOpenHandler(std::function<void(quint32)> handler) {
-    static NoticeActions actions;
-    actions.opened = std::move(handler);
-    actions.activated = [](quint32 number, const QString &token) {
-        if (ownNotices().contains(number))
-            takeActivationToken(token.toUtf8());
-    };
-    auto bus = QDBusConnection::sessionBus();
-    // Once only: a second registration of the same slot is refused.
-    bus.connect(serviceName, path, serviceName, QStringLiteral("ActivationToken"), &actions,
-        SLOT(activationToken(uint, QString)));
-    bus.connect(serviceName, path, serviceName, QStringLiteral("ActionInvoked"), {{}, openAction}, QString(),
-        &actions, SLOT(actionInvoked(uint)));
 }
 
 void DesktopNotices::askForService(const std::function<void(bool)> &answer) {

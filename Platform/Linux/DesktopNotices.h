@@ -13,15 +13,15 @@ struct Notice {
     quint32 replaced = 0;
     /// Else it goes after a while.
     bool staysUntilClosed = false;
-    /// What opening it is called; without, it can't be opened. See setOpenHandler().
+    /// What opening it is called; without, it can't be opened.
     QString openTitle;
+    /// Called when the user opens it.
+    std::function<void()> opened;
 };
 
 /// Answers the notice's number, 0 when no service could take it.
 void show(const Notice &notice, const std::function<void(quint32 number)> &shown = {});
 void close(quint32 number);
-/// Called with the number of a notice that the user opens.
-void setOpenHandler(std::function<void(quint32 number)> handler);
 void askForService(const std::function<void(bool isThere)> &answer);
 
 } // namespace DesktopNotices

@@ -153,7 +153,10 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
     observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
-    NotificationManager::sharedManager()->setOpenHandler([this](const QString &uid) { showReminder(uid); });
+    NoticeSchedule::shared()->setOpenHandler(
+        localizedText(u"Notification-Open"_qs), [this](const QVariantMap &userInfo) {
+            showReminder(NotificationManager::uidFromUserInfo(userInfo));
+        });
 
     if (!arguments.isEmpty())
         open(folder, arguments);

@@ -2,36 +2,29 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
-#include "Platform/Files/Containers.h"
-#include "Platform/Formats/PropertyList.h"
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/SystemLog.h"
-#include "Platform/Kernel/Values.h"
 #include "Platform/Linux/DesktopNotices.h"
 
 #include <cmath>
 
 namespace {
 
-const QString dateKey = QStringLiteral("date");
-const QString bodyKey = QStringLiteral("body");
 const QString uidKey = QStringLiteral("uid");
 
 const QString recordingStopped = QStringLiteral("RecordingStopped");
 const QString emptyAudioInput = QStringLiteral("EmptyAudioInput");
 const QString noBackgroundTimer = QStringLiteral("NoBackgroundTimer");
 
-/// Seconds. The loop's clock stands still while the machine sleeps, and the user may set the wall clock.
-constexpr double longestWait = 60;
-
 /// A memo's date that is no further away counts as now.
 bool liesAhead(const std::optional<Date> &date) {
     return date && date->secondsSinceNow() > 1;
 }
 
-const QString reminderPrefix = QStringLiteral("Reminder-");
 QString identifierFor(const QString &uid) {
-    return reminderPrefix + uid;
+    return QStringLiteral("Reminder-") + uid;
+}
+
+ScheduledNotice reminder(const QString &uid, const QString &body, Date date) {
+    return {date, body, {{uidKey, uid}}, true};
 }
 
 } // namespace
@@ -41,157 +34,41 @@ const NotificationManager::Pointer &NotificationManager::sharedManager() {
     return manager;
 }
 
-QString NotificationManager::filePath() {
-    return Containers::library() + QStringLiteral("/Reminders.plist");
-}
-
-void NotificationManager::init() {
-    m_savingQueue = DispatchQueue::serial(QStringLiteral("Reminders"));
-    Error error;
-    const QVariantMap stored = PropertyList::readFile(filePath(), &error).toMap();
-    if (error && !error.isNoSuchFile())
-        systemLog("Could not read the reminders: %@", error.localizedDescription());
-    for (auto entry = stored.begin(); entry != stored.end(); ++entry) {
-        const QVariantMap fields = entry->toMap();
-        if (const QVariant date = fields.value(dateKey); isDate(date))
-            m_requests.insert(entry.key(),
-                {date.value<Date>(), fields.value(bodyKey).toString(), fields.value(uidKey).toString()});
-    }
-    if (!m_requests.isEmpty())
-        didChange();
-}
-
-void NotificationManager::save() {
-    QVariantMap stored;
-    {
-        const std::lock_guard lock(monitor());
-        for (auto request = m_requests.cbegin(); request != m_requests.cend(); ++request) {
-            QVariantMap fields{{dateKey, QVariant::fromValue(request->date)}, {bodyKey, request->body}};
-            if (!request->uid.isNull())
-                fields.insert(uidKey, request->uid);
-            stored.insert(request.key(), fields);
-        }
-    }
-    Error error;
-    if (!PropertyList::writeFile(stored, filePath(), PropertyList::Format::Binary, &error))
-        systemLog("Could not save the reminders: %@", error.localizedDescription());
-}
-
-void NotificationManager::didChange() {
-    {
-        const std::lock_guard lock(monitor());
-        if (std::exchange(m_isSettling, true))
-            return;
-    }
-    const auto self = sharedFrom(this);
-    m_savingQueue->async([self] {
-        {
-            const std::lock_guard lock(self->monitor());
-            self->m_isSettling = false;
-        }
-        self->save();
-        MainLoop::shared().post([self] { self->settle(); });
+void NotificationManager::init(const std::shared_ptr<NoticeSchedule> &notices) {
+    m_notices = notices;
+    m_notices->setUpdateHandler(whileAlive(this, &NotificationManager::updateBadge));
+    m_notices->setTextHandler([](const ScheduledNotice &notice) {
+        // A notice stays on the desktop, for whoever passes by.
+        const bool isSecret = !uidFromUserInfo(notice.userInfo).isNull() &&
+                              !KTNSLockCodesManager::sharedManager()
+                                   ->lockCodeForCodeKey(KTUILockViewControllerCodeKey)
+                                   .isEmpty();
+        return isSecret ? localizedText(QStringLiteral("Notification-Reminder")) : notice.text;
     });
 }
 
-void NotificationManager::settle() {
-    showWhatIsReady();
-    std::optional<Date> next;
+void NotificationManager::updateBadge() {
     std::shared_ptr<NotificationManagerBadgeDelegate> badge;
     qint64 dueCount = 0;
     {
         const std::lock_guard lock(monitor());
-        for (const Request &request : std::as_const(m_requests))
-            next = next ? std::min(*next, request.date) : request.date;
+        updateDueIdentifiers();
         badge = m_badgeDelegate.lock();
         dueCount = m_dueIdentifiers.size();
     }
     if (badge && badge->applicationIconBadgeNumber() != dueCount)
         badge->setApplicationIconBadgeNumber(dueCount);
-    if (!next) {
-        m_timer.invalidate();
-        return;
-    }
-    // What no service has taken is offered again after a while.
-    const double seconds = next->secondsSinceNow();
-    m_timer = MainLoop::shared().after(
-        seconds > 0 ? std::min(seconds, longestWait) : longestWait, [weak = std::weak_ptr(sharedFrom(this))] {
-            if (const auto self = weak.lock())
-                self->settle();
-        });
 }
 
 void NotificationManager::updateDueIdentifiers() {
-    for (const Request &request : std::as_const(m_requests))
-        if (!request.uid.isNull() && request.date.secondsSinceNow() <= 0)
-            m_dueIdentifiers.insert(request.uid);
+    for (const ScheduledNotice &notice : m_notices->waiting())
+        if (const QString uid = uidFromUserInfo(notice.userInfo);
+            !uid.isNull() && notice.date.secondsSinceNow() <= 0)
+            m_dueIdentifiers.insert(uid);
 }
 
-void NotificationManager::showWhatIsReady() {
-    QHash<QString, Request> ready;
-    QHash<QString, quint32> replaced;
-    {
-        const std::lock_guard lock(monitor());
-        updateDueIdentifiers();
-        for (auto request = m_requests.begin(); request != m_requests.end(); ++request)
-            if (request->date.secondsSinceNow() <= 0 && !std::exchange(request->isBeingShown, true))
-                ready.insert(request.key(), *request);
-        replaced = m_shown;
-    }
-    const bool hasCode =
-        !ready.isEmpty() &&
-        !KTNSLockCodesManager::sharedManager()->lockCodeForCodeKey(KTUILockViewControllerCodeKey).isEmpty();
-    for (auto request = ready.cbegin(); request != ready.cend(); ++request) {
-        const bool isReminder = !request->uid.isNull();
-        const auto shown = [self = sharedFrom(this), identifier = request.key(), date = request->date](
-                               quint32 number) {
-            {
-                const std::lock_guard lock(self->monitor());
-                const auto current = self->m_requests.find(identifier);
-                const bool isWanted = current != self->m_requests.end() && current->date == date;
-                if (isWanted)
-                    current->isBeingShown = false;
-                if (number == 0)
-                    return;
-                if (isWanted) {
-                    self->m_requests.erase(current);
-                    self->m_shown.insert(identifier, number);
-                }
-                // Cancelled while it was on its way.
-                if (!isWanted)
-                    MainLoop::shared().post([number] { DesktopNotices::close(number); });
-            }
-            self->didChange();
-        };
-        // A notice stays on the desktop, for whoever passes by.
-        const bool isNamed = isReminder && !hasCode;
-        const QString text = isReminder ? QStringLiteral("Notification-Reminder") : request->body;
-        DesktopNotices::show({isNamed ? request->body : localizedText(text), replaced.value(request.key()),
-                                 isReminder, localizedText(QStringLiteral("Notification-Open"))},
-            shown);
-    }
-}
-
-void NotificationManager::add(const QString &identifier, const Request &request) {
-    {
-        const std::lock_guard lock(monitor());
-        m_requests.insert(identifier, request);
-    }
-    didChange();
-}
-
-void NotificationManager::cancel(const QString &identifier) {
-    quint32 shown = 0;
-    bool wasWaiting = false;
-    {
-        const std::lock_guard lock(monitor());
-        shown = m_shown.take(identifier);
-        wasWaiting = m_requests.remove(identifier);
-    }
-    if (shown != 0)
-        MainLoop::shared().post([shown] { DesktopNotices::close(shown); });
-    if (wasWaiting)
-        didChange();
+QString NotificationManager::uidFromUserInfo(const QVariantMap &userInfo) {
+    return userInfo.value(uidKey).toString();
 }
 
 Date NotificationManager::standardizedDateForDate(Date date) {
@@ -204,21 +81,7 @@ void NotificationManager::setBadgeDelegate(
         const std::lock_guard lock(monitor());
         m_badgeDelegate = delegate;
     }
-    didChange();
-}
-
-void NotificationManager::setOpenHandler(const std::function<void(const QString &)> &handler) {
-    DesktopNotices::setOpenHandler([self = std::weak_ptr(sharedFrom(this)), handler](quint32 number) {
-        QString identifier;
-        if (const auto manager = self.lock()) {
-            const std::lock_guard lock(manager->monitor());
-            identifier = manager->m_shown.key(number);
-        }
-        // Other programs' notices are told here, too.
-        if (!identifier.isNull())
-            handler(
-                identifier.startsWith(reminderPrefix) ? identifier.mid(reminderPrefix.size()) : QString());
-    });
+    m_notices->update();
 }
 
 void NotificationManager::getCanNotificationsShowAlerts(const std::function<void(bool)> &handler) {
@@ -229,26 +92,25 @@ void NotificationManager::scheduleReminderNotificationWithBody(
     const QString &body, Date date, const QString &identifier) {
     if (identifier.isEmpty())
         return;
-    const Request request{standardizedDateForDate(date), body, identifier};
+    const ScheduledNotice notice = reminder(identifier, body, standardizedDateForDate(date));
     if (liesAhead(date)) {
         setIsDue(false, identifier, {});
-        add(identifierFor(identifier), request);
+        m_notices->add(identifierFor(identifier), notice);
         return;
     }
-    {
-        const std::lock_guard lock(monitor());
-        const auto former = m_requests.find(identifierFor(identifier));
+    m_notices->change([&](NoticeSchedule::Notices &waiting) {
+        const auto former = waiting.find(identifierFor(identifier));
         // It came due while the program was closed, and is still to be shown.
-        if (former != m_requests.end() && former->date == request.date)
-            former->body = body;
-        else if (former != m_requests.end())
-            m_requests.erase(former);
-    }
+        if (former != waiting.end() && former->date == notice.date)
+            *former = notice;
+        else if (former != waiting.end())
+            waiting.erase(former);
+    });
     setIsDue(true, identifier, date);
 }
 
 void NotificationManager::cancelReminderNotificationWithIdentifier(const QString &identifier) {
-    cancel(identifierFor(identifier));
+    m_notices->cancel(identifierFor(identifier));
     setIsDue(false, identifier, {});
 }
 
@@ -269,8 +131,8 @@ bool NotificationManager::setIsDue(
         return applied;
     // The user has seen it.
     if (!applied)
-        cancel(identifierFor(reminderWithIdentifier));
-    didChange();
+        m_notices->cancel(identifierFor(reminderWithIdentifier));
+    m_notices->update();
     return applied;
 }
 
@@ -287,56 +149,57 @@ QSet<QString> NotificationManager::dueReminderIdentifiers() {
 
 QHash<QString, Date> NotificationManager::datesForScheduledReminderIdentifiers() {
     QHash<QString, Date> dates;
-    const std::lock_guard lock(monitor());
-    for (const Request &request : std::as_const(m_requests))
-        if (!request.uid.isNull() && request.date.secondsSinceNow() > 0)
-            dates.insert(request.uid, request.date);
+    for (const ScheduledNotice &notice : m_notices->waiting())
+        if (const QString uid = uidFromUserInfo(notice.userInfo);
+            !uid.isNull() && notice.date.secondsSinceNow() > 0)
+            dates.insert(uid, notice.date);
     return dates;
 }
 
 void NotificationManager::setDueReminderIdentifiers(
     const QSet<QString> &due, const QHash<QString, Reminder> &scheduled) {
-    {
-        const std::lock_guard lock(monitor());
-        m_requests.removeIf([&](const auto &entry) {
-            const Request &request = entry.value();
-            return !request.uid.isNull() &&
-                   !(due.contains(request.uid) && request.date.secondsSinceNow() <= 0);
+    const std::lock_guard lock(monitor());
+    m_dueIdentifiers = due;
+    m_notices->change([&](NoticeSchedule::Notices &waiting) {
+        waiting.removeIf([&](const auto &entry) {
+            const QString uid = uidFromUserInfo(entry->userInfo);
+            return !uid.isNull() && !(due.contains(uid) && entry->date.secondsSinceNow() <= 0);
         });
-        for (auto reminder = scheduled.begin(); reminder != scheduled.end(); ++reminder)
-            m_requests.insert(
-                identifierFor(reminder.key()), {reminder->date, reminder->body, reminder.key()});
-        m_dueIdentifiers = due;
-    }
-    didChange();
+        for (auto entry = scheduled.begin(); entry != scheduled.end(); ++entry)
+            waiting.insert(identifierFor(entry.key()), reminder(entry.key(), entry->body, entry->date));
+    });
+}
+
+void NotificationManager::scheduleNotice(const QString &identifier, const QString &textKey, double seconds) {
+    m_notices->add(identifier, {Date::now().addingSeconds(seconds), localizedText(textKey)});
 }
 
 void NotificationManager::scheduleRecordingStoppedNotification() {
-    add(recordingStopped, {Date::now(), QStringLiteral("RecordingStopped"), {}});
+    scheduleNotice(recordingStopped, QStringLiteral("RecordingStopped"));
 }
 
 void NotificationManager::scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds) {
-    add(recordingStopped, {Date::now().addingSeconds(seconds), QStringLiteral("RecordingCrashStopped"), {}});
+    scheduleNotice(recordingStopped, QStringLiteral("RecordingCrashStopped"), seconds);
 }
 
 void NotificationManager::scheduleEmptyAudioInputNotification() {
-    add(emptyAudioInput, {Date::now(), QStringLiteral("Error_EmptyAudioInputMessage"), {}});
+    scheduleNotice(emptyAudioInput, QStringLiteral("Error_EmptyAudioInputMessage"));
 }
 
 void NotificationManager::scheduleNoBackgroundTimerNotification() {
-    add(noBackgroundTimer, {Date::now(), QStringLiteral("NoBgTimer"), {}});
+    scheduleNotice(noBackgroundTimer, QStringLiteral("NoBgTimer"));
 }
 
 void NotificationManager::cancelRecordingStoppedNotification() {
-    cancel(recordingStopped);
+    m_notices->cancel(recordingStopped);
 }
 
 void NotificationManager::cancelEmptyAudioInputNotification() {
-    cancel(emptyAudioInput);
+    m_notices->cancel(emptyAudioInput);
 }
 
 void NotificationManager::cancelNoBackgroundTimerNotification() {
-    cancel(noBackgroundTimer);
+    m_notices->cancel(noBackgroundTimer);
 }
 
 void NotificationManager::cancelBackgroundErrorNotifications() {

@@ -1,16 +1,12 @@
 #pragma once
 
-#include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/Object.h"
+#include "Platform/Linux/NoticeSchedule.h"
 
-#include <QHash>
 #include <QSet>
 
 #include <functional>
 #include <memory>
 #include <optional>
-
-class DispatchQueue;
 
 /// Shows a number at the application's icon.
 class NotificationManagerBadgeDelegate {
@@ -38,17 +34,15 @@ public:
         QString body;
     };
 
-    /// Takes up what an earlier run has kept.
-    void init();
+    void init(const std::shared_ptr<NoticeSchedule> &notices = NoticeSchedule::shared());
 
     static const Pointer &sharedManager();
     /// In whole seconds, as memos keep them.
     static Date standardizedDateForDate(Date date);
 
     void setBadgeDelegate(const std::shared_ptr<NotificationManagerBadgeDelegate> &delegate);
-    /// Called on the main thread when the user opens a notice: with the uid of the memo that it reminds of,
-    /// or a null one. Main thread.
-    void setOpenHandler(const std::function<void(const QString &uid)> &handler);
+    /// The uid of the memo that an opened notice reminds of; null for any other.
+    static QString uidFromUserInfo(const QVariantMap &userInfo);
     /// Calls on the main thread.
     void getCanNotificationsShowAlerts(const std::function<void(bool)> &handler);
 
@@ -76,35 +70,14 @@ public:
     void cancelBackgroundErrorNotifications();
 
 private:
-    /// Something to be shown at its date, and kept on disk until it was.
-    struct Request {
-        Date date;
-        QString body;
-        /// The memo's; null for other notices, whose body is the key of a text.
-        QString uid;
-        bool isBeingShown = false;
-    };
-    static QString filePath();
-    void add(const QString &identifier, const Request &request);
-    void cancel(const QString &identifier);
-    void showWhatIsReady();
+    void scheduleNotice(const QString &identifier, const QString &textKey, double seconds = 0);
     /// With the monitor held: what has come due since the last look.
     void updateDueIdentifiers();
-    /// Saves, shows the number at the icon, and looks again when the next one is ready. Soon, and once for
-    /// many changes.
-    void didChange();
-    void settle();
-    void save();
+    void updateBadge();
 
     // Guarded by the monitor.
     std::weak_ptr<NotificationManagerBadgeDelegate> m_badgeDelegate;
     QSet<QString> m_dueIdentifiers;
-    QHash<QString, Request> m_requests;
-    /// The service's numbers of what it shows.
-    QHash<QString, quint32> m_shown;
-    bool m_isSettling = false;
 
-    std::shared_ptr<DispatchQueue> m_savingQueue;
-    /// The main thread's.
-    Timer m_timer;
+    std::shared_ptr<NoticeSchedule> m_notices;
 };

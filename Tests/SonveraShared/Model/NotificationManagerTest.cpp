@@ -35,7 +35,7 @@ protected:
     }
 
     const std::shared_ptr<Badge> badge = std::make_shared<Badge>();
-    const NotificationManager::Pointer manager = make<NotificationManager>();
+    const NotificationManager::Pointer manager = make<NotificationManager>(make<NoticeSchedule>());
 };
 
 } // namespace
@@ -103,6 +103,11 @@ TEST(Reminders, AppearAfterARestart) {
         MainLoop::shared().runUntil([&] { return answer.has_value(); }, 60);
         return answer == true;
     };
+    QString opened;
+    const auto open = [&](const QVariantMap &userInfo) {
+        opened = NotificationManager::uidFromUserInfo(userInfo);
+    };
+    NoticeSchedule::shared()->setOpenHandler(u"Open"_qs, open);
     // Due while no service runs: it isn't lost.
     EXPECT_FALSE(answers(NotificationManager::sharedManager()));
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->isReminderActive(); }, 60));
@@ -116,7 +121,8 @@ TEST(Reminders, AppearAfterARestart) {
     ASSERT_TRUE(daemon.waitForStarted(-1));
     ASSERT_TRUE(
         MainLoop::shared().runUntil([&] { return answers(NotificationManager::sharedManager()); }, 60));
-    const auto next = make<NotificationManager>();
+    const auto next = make<NoticeSchedule>();
+    next->setOpenHandler(u"Open"_qs, open);
     QByteArray shown;
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] {
@@ -125,22 +131,16 @@ TEST(Reminders, AppearAfterARestart) {
         },
         30))
         << shown.constData();
-    // A click on it. Either of the two may have shown it.
-    QString opened;
-    for (const auto &manager : {NotificationManager::sharedManager(), next}) {
-        manager->setOpenHandler([&](const QString &uid) { opened = uid; });
-        QProcess::startDetached(u"dunstctl"_qs, {u"action"_qs});
-        if (MainLoop::shared().runUntil([&] { return !opened.isNull(); }, 3))
-            break;
-    }
-    EXPECT_EQ(opened, memo->uid());
+    // A click on it.
+    QProcess::startDetached(u"dunstctl"_qs, {u"action"_qs});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return opened == memo->uid(); }, 10));
     // Once only.
-    EXPECT_TRUE(MainLoop::shared().runUntil(
-        [&] { return make<NotificationManager>()->datesForScheduledReminderIdentifiers().isEmpty(); }, 10));
+    EXPECT_TRUE(MainLoop::shared().runUntil([] { return make<NoticeSchedule>()->waiting().isEmpty(); }, 10));
     EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
     // Whoever has set a code doesn't want titles read by those who pass by.
     Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_qs);
-    next->scheduleReminderNotificationWithBody(u"Secret"_qs, Date::now().addingSeconds(2), u"S"_qs);
+    make<NotificationManager>(next)->scheduleReminderNotificationWithBody(
+        u"Secret"_qs, Date::now().addingSeconds(2), u"S"_qs);
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] {
             shown += daemon.readAll();

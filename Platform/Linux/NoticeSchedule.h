@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Object.h"
+
+#include <QHash>
+
+#include <functional>
+#include <memory>
+
+class DispatchQueue;
+
+/// Something that the desktop shows at a date.
+struct ScheduledNotice {
+    Date date;
+    QString text;
+    /// For whoever hears that it was opened: what a property list can hold, under other names than "date",
+    /// "body" and "stays".
+    QVariantMap userInfo = {};
+    /// Else it goes after a while.
+    bool staysUntilClosed = false;
+};
+
+/// Notices that wait for their dates, each known by an identifier.
+///
+/// They are kept on disk until the desktop's notification service has taken them: one that came due while the
+/// program was closed appears at its next start. Any thread may use it.
+class NoticeSchedule : public Object {
+public:
+    using Notices = QHash<QString, ScheduledNotice>;
+
+    static const std::shared_ptr<NoticeSchedule> &shared();
+    /// Takes up what an earlier run has kept.
+    void init();
+
+    /// Replaces the one that waits under the identifier, and then what is still shown of an earlier one.
+    void add(const QString &identifier, const ScheduledNotice &notice);
+    /// What is shown of it goes, too.
+    void cancel(const QString &identifier);
+    Notices waiting() const;
+    /// Many at once. What is shown stays. Nothing else may be called within.
+    void change(const std::function<void(Notices &waiting)> &change);
+
+    /// Called on the main thread soon after each change, and when notices come due: just before they're
+    /// shown, while they still wait.
+    void setUpdateHandler(std::function<void()> handler);
+    /// Has it called soon, once for many times.
+    void update();
+    /// Asked on the main thread, when a notice is shown, for what it says instead of its text.
+    void setTextHandler(std::function<QString(const ScheduledNotice &)> handler);
+    /// What opening a notice is called, and who hears of it on the main thread. Notices that are shown before
+    /// that can't be opened.
+    void setOpenHandler(const QString &title, std::function<void(const QVariantMap &userInfo)> handler);
+
+private:
+    static QString filePath();
+    void save();
+    void settle();
+    void show(const QString &identifier, const ScheduledNotice &notice);
+    void wasShown(const QString &identifier, Date date, quint32 number);
+
+    // Guarded by the monitor.
+    Notices m_waiting;
+    /// The dates of those that are on their way to the service.
+    QHash<QString, Date> m_beingShown;
+    /// The service's numbers of what it shows.
+    QHash<QString, quint32> m_shown;
+    std::function<void()> m_updateHandler;
+    std::function<QString(const ScheduledNotice &)> m_textHandler;
+    QString m_openTitle;
+    std::function<void(const QVariantMap &)> m_openHandler;
+    bool m_isSettling = false;
+
+    std::shared_ptr<DispatchQueue> m_savingQueue;
+    /// The main thread's.
+    Timer m_timer;
+};
