@@ -1,12 +1,12 @@
 #include "InHouseLibrary/Usage/KTAKMatomoTracker.h"
 
 #include "InHouseLibrary/Foundation/Formats/KTNSJSON.h"
-#include "InHouseLibrary/Usage/MakerServices.h"
 #include "InHouseLibrary/Usage/ReportQueue.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Network/HttpMessage.h"
 #include "Platform/Settings/Defaults.h"
 
 #include <QRandomGenerator>
@@ -43,7 +43,7 @@ const std::shared_ptr<KTAKMatomoTracker> &KTAKMatomoTracker::sharedTracker() {
 
 void KTAKMatomoTracker::setSiteId(const QString &siteID, const Url &baseURL) {
     const std::lock_guard lock(monitor());
-    if (m_queue || siteID.isEmpty() || !KT_isSafeServer(baseURL))
+    if (m_queue || siteID.isEmpty() || !isSafeServer(baseURL))
         return;
     m_siteID = siteID;
     m_visitor = visitorIdentifier();

@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Usage/KTAKMixpanelHelper.h"
 
 #include "InHouseLibrary/Foundation/Formats/KTNSJSON.h"
-#include "InHouseLibrary/Usage/MakerServices.h"
 #include "InHouseLibrary/Usage/ReportQueue.h"
+#include "Platform/Network/HttpMessage.h"
 #include "Platform/Settings/Defaults.h"
 
 #include <QUuid>
@@ -29,7 +29,7 @@ const std::shared_ptr<KTAKMixpanelHelper> &KTAKMixpanelHelper::sharedHelper() {
 
 void KTAKMixpanelHelper::setToken(const QString &token, const Url &serverURL) {
     const std::lock_guard lock(monitor());
-    if (m_queue || token.isEmpty() || !KT_isSafeServer(serverURL))
+    if (m_queue || token.isEmpty() || !isSafeServer(serverURL))
         return;
     m_token = token;
     m_device = deviceIdentifier();

@@ -4,16 +4,15 @@
 #include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "Platform/Kernel/Format.h"
-
-#include <QHostAddress>
 
 Url KT_servicesURLWithPath(const QString &path, const QString &query) {
     QString base = KTLibrarySettings::sharedSettings().objectForKey(u"ServicesURL"_qs).toString();
     while (base.endsWith(u'/'))
         base.chop(1);
     const Url url = Url::fromString(base + path);
-    if (!KT_isSafeServer(url))
+    if (!isSafeServer(url))
         return {};
     return query.isNull() ? url : KT_URLReplacingQuery(url, query);
 }
@@ -29,8 +28,12 @@ void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, qu
         KT_openURL(page);
 }
 
-bool KT_isSafeServer(const Url &url) {
-    const QString scheme = url.scheme().toLower(), host = url.host();
-    const bool isHere = host == u"localhost" || QHostAddress(host).isLoopback();
-    return !host.isEmpty() && (scheme == u"https" || (scheme == u"http" && isHere));
+QByteArray KT_dataWithContentsOfURLShortTimeout(const Url &url) {
+    HttpRequest request{url};
+    request.cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal;
+    request.timeoutSeconds = 10;
+    request.isSafeOnly = true;
+    const auto download = make<KTNSURLDownload>(request);
+    download->setShowNetworkActivity(false);
+    return download->getSynchronousData();
 }

@@ -9,5 +9,6 @@
 Url KT_servicesURLWithPath(const QString &path, const QString &query = {});
 /// Opens the page that puts an icon for the URL's path onto the home screen, if there is such a service.
 void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, quint64 iconId);
-/// Whether nobody on the way can read or change what is exchanged: it's https, or stays on this device.
-bool KT_isSafeServer(const Url &url);
+/// What is there, if it comes soon and nobody on the way can have changed it; else empty. Waits for it: not
+/// for the main thread.
+QByteArray KT_dataWithContentsOfURLShortTimeout(const Url &url);

@@ -1,5 +1,7 @@
 #include "Platform/Network/HttpMessage.h"
 
+#include <QHostAddress>
+
 namespace {
 int portOf(const Url &url) {
     if (url.port() >= 0)
@@ -44,6 +46,12 @@ QString addressInRequests(const Url &url) {
     if (at >= authority)
         text.remove(authority, at + 1 - authority);
     return text;
+}
+
+bool isSafeServer(const Url &url) {
+    const QString scheme = url.scheme().toLower(), host = url.host();
+    const bool isHere = host == u"localhost" || QHostAddress(host).isLoopback();
+    return !host.isEmpty() && (scheme == u"https" || (scheme == u"http" && isHere));
 }
 
 bool isSameServer(const Url &a, const Url &b) {

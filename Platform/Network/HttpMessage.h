@@ -41,6 +41,8 @@ struct HttpRequest {
     /// How long nothing may arrive or leave.
     double timeoutSeconds = 60;
     CachePolicy cachePolicy = CachePolicy::UseProtocol;
+    /// Fails where isSafeServer() denies it, also when it is redirected there.
+    bool isSafeOnly = false;
 };
 
 struct HttpResponse {
@@ -56,6 +58,8 @@ struct HttpResponse {
 
 /// Without the user, the password and the fragment, and else as it stands.
 QString addressInRequests(const Url &url);
+/// Whether nobody on the way can read or change what is exchanged: it's https, or stays on this device.
+bool isSafeServer(const Url &url);
 /// Whether both addresses lead to one scheme, host and port.
 bool isSameServer(const Url &a, const Url &b);
 

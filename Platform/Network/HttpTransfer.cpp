@@ -82,6 +82,8 @@ private:
     }
 
     void send() {
+        if (m_options.request.isSafeOnly && !isSafeServer(m_url))
+            return end(Error::url(UrlError::SecureConnectionFailed));
         m_answer = Answer::Unknown;
         m_response = {};
         // Resetting alone would leak it.

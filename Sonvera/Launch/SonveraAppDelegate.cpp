@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
+#include "InHouseLibrary/Services/Actions/KTSCommandDoSetNotification.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioLibraries.h"
@@ -154,9 +155,7 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
     observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
     NoticeSchedule::shared()->setOpenHandler(
-        localizedText(u"Notification-Open"_qs), [this](const QVariantMap &userInfo) {
-            showReminder(NotificationManager::uidFromUserInfo(userInfo));
-        });
+        localizedText(u"Notification-Open"_qs), whileAlive(this, &SonveraAppDelegate::noticeWasOpened));
 
     if (!arguments.isEmpty())
         open(folder, arguments);
@@ -399,9 +398,11 @@ void SonveraAppDelegate::startAutoRecord() {
     m_screens->presentRecordingAndStartRecording(memo, false);
 }
 
-void SonveraAppDelegate::showReminder(const QString &uid) {
+void SonveraAppDelegate::noticeWasOpened(const QVariantMap &userInfo) {
     m_window->bringToFront();
-    if (const auto memo = m_list->recordingForUid(uid))
+    if (KTSCommandDoSetNotification::executeActionInNotification(userInfo, {m_screens->rootViewController()}))
+        return;
+    if (const auto memo = m_list->recordingForUid(NotificationManager::uidFromUserInfo(userInfo)))
         showMemo(memo, false);
 }
 

@@ -33,7 +33,7 @@ private:
     void updateInBackground();
     void joinTakes();
     void importFiles(const QList<Url> &files);
-    void showReminder(const QString &uid);
+    void noticeWasOpened(const QVariantMap &userInfo);
     void showMemo(const Recording::Pointer &memo, bool startsPlaying);
     void applySettings();
     void serveMemos();

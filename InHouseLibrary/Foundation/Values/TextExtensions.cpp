@@ -226,6 +226,34 @@ int localizedCaseInsensitiveCompare(const QString &text, const QString &other) {
     return collator.compare(text, other);
 }
 
+int numericCompare(const QString &text, const QString &other) {
+    const auto isDigit = [](QChar character) { return character >= u'0' && character <= u'9'; };
+    const auto takeNumber = [&](const QString &from, qsizetype &place) {
+        while (place < from.size() && from[place] == u'0')
+            ++place;
+        const qsizetype begin = place;
+        while (place < from.size() && isDigit(from[place]))
+            ++place;
+        return QStringView(from).mid(begin, place - begin);
+    };
+    qsizetype i = 0, j = 0;
+    while (i < text.size() && j < other.size()) {
+        if (isDigit(text[i]) && isDigit(other[j])) {
+            const QStringView number = takeNumber(text, i), otherNumber = takeNumber(other, j);
+            if (number.size() != otherNumber.size())
+                return number.size() < otherNumber.size() ? -1 : 1;
+            if (const int order = number.compare(otherNumber); order != 0)
+                return order;
+        } else if (text[i] != other[j]) {
+            return text[i] < other[j] ? -1 : 1;
+        } else {
+            ++i;
+            ++j;
+        }
+    }
+    return int(i < text.size()) - int(j < other.size());
+}
+
 QString KT_md5HexString(const QString &text) {
     return KT_hexString(KT_md5Data(text.toUtf8()));
 }

@@ -41,6 +41,8 @@ QString KT_stringConvertingUnderscoreToCamelCase(const QString &text);
 
 /// Negative, 0 or positive: the order in which the user expects names, whatever the case of their letters.
 int localizedCaseInsensitiveCompare(const QString &text, const QString &other);
+/// Negative, 0 or positive, with digits compared as the numbers that they write: the order of versions.
+int numericCompare(const QString &text, const QString &other);
 
 // Digests of the UTF-8 bytes, in lower-case hexadecimal digits.
 QString KT_md5HexString(const QString &text);

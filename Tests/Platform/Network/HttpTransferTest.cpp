@@ -147,6 +147,18 @@ TEST(HttpTransferTest, SurvivesAServerThatLeavesAKeptConnection) {
     }
 }
 
+TEST(HttpTransferTest, LeavesNoSafeWayWhenItMust) {
+    ScriptedServer server([](ServerConnection &client) {
+        if (!client.readHead().isEmpty())
+            client.write("HTTP/1.1 302 Found\r\nLocation: http://192.0.2.1:9/\r\nContent-Length: 0\r\n\r\n");
+    });
+    HttpRequest request{Url::fromString(server.address)};
+    request.isSafeOnly = true;
+    EXPECT_TRUE(run({request}).error.is(UrlErrorDomain, UrlError::SecureConnectionFailed));
+    request.url = Url::fromString(u"http://192.0.2.1:9/"_qs);
+    EXPECT_TRUE(run({request}).error.is(UrlErrorDomain, UrlError::SecureConnectionFailed));
+}
+
 TEST(HttpTransferTest, FailsWhenItsBodyIsCutShort) {
     QTemporaryDir folder;
     const QString file = folder.filePath("file");

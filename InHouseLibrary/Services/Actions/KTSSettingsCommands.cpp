@@ -1,0 +1,82 @@
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Services/Actions/KTSCommands.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/Values.h"
+#include "Platform/Settings/Defaults.h"
+
+#include <algorithm>
+
+namespace {
+/// Actions come from outside: they must neither unlock the program, nor let others reach the memos.
+bool isProtected(const QString &setting) {
+    static const QStringList beginnings{u"ApplicationLockCode"_qs, u"KTNSLockCodesManager"_qs, u"HTTP"_qs,
+        u"KTACAccountStore"_qs, u"FTPServersArray"_qs, u"DefaultSendServer"_qs};
+    return std::ranges::any_of(
+        beginnings, [&](const QString &beginning) { return setting.startsWith(beginning); });
+}
+
+bool setUserDefaults(const KTSCommandCall &, const QString &name, const QString &value) {
+    const QString setting = percentDecoded(name);
+    if (setting.isEmpty() || isProtected(setting))
+        return false;
+    Defaults::standard().set(setting, value.isEmpty() ? QVariant() : QVariant(value));
+    return true;
+}
+
+QVariantList getUserDefaults(const KTSCommandCall &run) {
+    QVariantList values;
+    for (const QString &name : run.parameters.keys())
+        if (const QVariant value = Defaults::standard().value(percentDecoded(name)); value.isValid())
+            values << value;
+    return values;
+}
+
+/// Compares a setting with the text: negative, 0 or positive. Nothing where that makes no sense.
+std::optional<int> compareSetting(const QString &name, const QString &expected) {
+    QVariant stored = Defaults::standard().value(percentDecoded(name));
+    if (!stored.isValid())
+        stored = u"0"_qs;
+    if (isDate(stored))
+        stored = stored.value<Date>().secondsSince1970();
+    if (isNumber(stored))
+        return compareValues(stored.toDouble(), expected.toDouble());
+    return isText(stored) ? std::optional(compareValues(stored, expected)) : std::nullopt;
+}
+
+template <typename Holds>
+KTSCommand comparison(const Holds &holds) {
+    return commandForEachParameter(
+        [holds](const KTSCommandCall &, const QString &name, const QString &value) {
+            const auto order = compareSetting(name, value);
+            return order && holds(*order);
+        });
+}
+
+QVariantList isInstalledFor(const KTSCommandCall &run) {
+    const QVariant firstRun = Defaults::standard().value(u"FirstRunDate"_qs);
+    const double elapsed = isDate(firstRun) ? -firstRun.value<Date>().secondsSinceNow() : 0;
+    const bool isInverted = !run.parameters.isEmpty() && run.parameters.lastKey() == KTSInvertingParameter;
+    const double threshold = run.parameters.isEmpty() ? 0 : run.parameters.last().toString().toDouble();
+    return {qint64(isInverted ? elapsed < threshold : elapsed > threshold)};
+}
+
+QVariantList isVersionGreaterEqual(const KTSCommandCall &run) {
+    if (run.parameters.isEmpty())
+        return {false};
+    const bool isGreaterEqual = numericCompare(Identity::version, run.parameters.last().toString()) >= 0;
+    return {isGreaterEqual != (run.parameters.lastKey() == KTSInvertingParameter)};
+}
+} // namespace
+
+void registerSettingsCommands(KTSCommandRegistry &registry) {
+    registry.registerCommand(commandForEachParameter(setUserDefaults), {u"setUserDefaults"_qs, u"sud"_qs});
+    registry.registerCommand(getUserDefaults, {u"getUserDefaults"_qs, u"gud"_qs});
+    registry.registerCommand(
+        comparison([](int order) { return order > 0; }), {u"isUserDefaultsGreater"_qs, u"iudg"_qs});
+    registry.registerCommand(
+        comparison([](int order) { return order < 0; }), {u"isUserDefaultsLower"_qs, u"iudl"_qs});
+    registry.registerCommand(
+        comparison([](int order) { return order == 0; }), {u"isUserDefaultsEqual"_qs, u"iude"_qs});
+    registry.registerCommand(isInstalledFor, {u"isInstalledFor"_qs, u"iif"_qs});
+    registry.registerCommand(isVersionGreaterEqual, {u"isVersionGreaterEqual"_qs, u"ivge"_qs});
+}
