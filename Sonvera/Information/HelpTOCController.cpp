@@ -1,13 +1,17 @@
 #include "Sonvera/Information/HelpTOCController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Services/KTCheckIn.h"
+#include "InHouseLibrary/Usage/CrashReports.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Settings/Bundle.h"
 #include "Sonvera/Information/HelpViewController.h"
 
 HelpTOCController::HelpTOCController()
-    : KTUITableViewOrientable(TableView::Style::Grouped) {
+    : KTUITableViewOrientable(TableView::Style::Grouped)
+    , m_hasSupport(KTCheckIn::shared()->loginDictionary().value(QStringLiteral("support")).toBool() &&
+                   KT_canMailSupport()) {
     setTitle(localizedText(QStringLiteral("Help")));
     const QString path =
         Bundle::mainBundle()->pathForResource(QStringLiteral("Help"), QStringLiteral("plist"));
@@ -19,16 +23,17 @@ HelpTOCController::HelpTOCController()
 }
 
 int HelpTOCController::numberOfRows(TableView *, int) {
-    return int(m_entries.size());
+    return int(m_entries.size()) + m_hasSupport;
 }
 
 QVariant HelpTOCController::elementForRow(TableView *, const IndexPath &path) {
-    return m_entries[path.row].page;
+    return isSupport(path.row) ? QString() : m_entries[path.row].page;
 }
 
 TableViewCell *HelpTOCController::cellForRow(TableView *table, const IndexPath &path) {
     auto *cell = table->dequeue(QStringLiteral("Page"));
-    cell->setText(m_entries[path.row].title);
+    cell->setText(
+        isSupport(path.row) ? localizedText(QStringLiteral("Help-Support")) : m_entries[path.row].title);
     cell->setTextStyle(Theme::TextStyle::Name);
     cell->setTextColor(Theme::Color::SecondaryLabel);
     cell->setAccessory(TableViewCell::Accessory::Disclosure);
@@ -37,6 +42,8 @@ TableViewCell *HelpTOCController::cellForRow(TableView *table, const IndexPath &
 
 void HelpTOCController::didSelectRow(TableView *table, const IndexPath &path) {
     table->deselectRow(path, true);
+    if (isSupport(path.row))
+        return KT_mailSupportWithLatestCrashReport([] {});
     if (const auto navigation = navigationController())
         navigation->push(make<HelpViewController>(m_entries[path.row].title, m_entries[path.row].page));
 }

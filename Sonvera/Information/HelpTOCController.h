@@ -16,5 +16,9 @@ private:
     struct Entry {
         QString title, page;
     };
+    /// The last row, behind the pages, where the maker offers it.
+    bool isSupport(int row) const { return row == m_entries.size(); }
+
+    const bool m_hasSupport;
     QList<Entry> m_entries;
 };

@@ -2,8 +2,8 @@
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Services/KTCheckIn.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/ClassRegistry.h"
@@ -58,11 +58,9 @@ InfoViewController::InfoViewController()
         {localizedText(QStringLiteral("Progresses")),
             [this] { push(make<RunningOperationsViewController>()); }},
     };
-    const QString tutorial =
-        KTLibrarySettings::sharedSettings().objectForKey(QStringLiteral("TutorialURL")).toString();
-    if (!tutorial.isEmpty())
+    if (!KTLibrarySettings::sharedSettings().objectForKey(QStringLiteral("TutorialURL")).toString().isEmpty())
         m_rows << Row{localizedText(QStringLiteral("Information-Tutorial")),
-            [tutorial] { KTUIWebViewController::openOutside(Url::fromString(tutorial)); }};
+            [this] { KTCheckIn::presentTutorialFromViewController(sharedFrom(this)); }};
     if (ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")))
         m_rows << Row{localizedText(QStringLiteral("Settings-Sharing")), {}};
 }

@@ -51,7 +51,7 @@ void moveDatabase(const Url &from, const Url &to) {
 }
 
 /// Only where the library's settings name a server, usage is reported.
-void startAnalytics() {
+void setUpAnalytics() {
     const auto setting = [](const QString &key) {
         return KTLibrarySettings::sharedSettings().objectForKey(key).toString();
     };
@@ -61,7 +61,6 @@ void startAnalytics() {
     const auto &mixpanel = KTAKMixpanelHelper::sharedHelper();
     mixpanel->setToken(setting(u"MixpanelToken"_qs), Url::fromString(setting(u"MixpanelURL"_qs)));
     mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
-    KTAKAnalyticsHelper::startAnalytics();
 }
 } // namespace
 
@@ -75,11 +74,6 @@ void SetupManager::init() {
     m_badge = std::make_shared<Badge>();
 }
 
-void SetupManager::noteRun() {
-    if (!UserDefaults::firstRunDate())
-        UserDefaults::setFirstRunDate(Date::now());
-}
-
 void SetupManager::genericSetupWithCompletion(const std::function<void(const Error &)> &completion) {
     const auto list = RecordingListWithDBStorage::sharedRecordingList();
     if (!std::exchange(m_isDone, true)) {
@@ -87,7 +81,7 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
         list->setRecordingsSortingType(UserDefaults::recordingsSortingType());
         list->setUseiCloud(UserDefaults::isUseiCloud());
         MemoFolders::setUseiCloud(UserDefaults::isUseiCloud());
-        startAnalytics();
+        setUpAnalytics();
         if (KTAKAnalyticsHelper::canReport())
             m_usageChoice = Defaults::standard().follow(KTAKAnalyticsHelper::settingsKeys(), [] {
                 KTAKAnalyticsHelper::setEnabled(KTAKAnalyticsHelper::enabledFromUserDefaults());

@@ -18,8 +18,6 @@ public:
     /// Whether an upgrade leaves it to the user who transcribes. Until the next start; known once the memos
     /// are.
     bool asksForTranscription() const { return m_asksForTranscription; }
-    /// From now on it has run.
-    static void noteRun();
 
     void init();
 

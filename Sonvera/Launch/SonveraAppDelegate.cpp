@@ -7,6 +7,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Services/Actions/KTSCommandDoSetNotification.h"
+#include "InHouseLibrary/Services/KTCheckIn.h"
+#include "InHouseLibrary/Services/RemoteMessages.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioLibraries.h"
@@ -129,6 +131,8 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_session = make<RecordingSession>(m_coordinator);
     TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
     loadMemos();
+    KTCheckIn::shared()->applicationDidStartWithCompletion(
+        whileAlive(this, &SonveraAppDelegate::serviceDidAnswer));
 
     m_screens = make<RootViewControllerManager>(m_list, m_session);
     RootScreens::setShared(m_screens.get());
@@ -202,6 +206,13 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
 }
 
+void SonveraAppDelegate::serviceDidAnswer(const QVariantMap &answer) {
+    if (m_areMemosLoaded)
+        KT_presentMessageFromLoginDictionary(answer, m_screens->rootViewController());
+    else
+        m_waiting.push_back([this, answer] { serviceDidAnswer(answer); });
+}
+
 void SonveraAppDelegate::showMessages() {
     const auto &setup = *SetupManager::sharedManager();
     const auto completion = whileAlive(this, [](SonveraAppDelegate &self) {
@@ -224,7 +235,6 @@ void SonveraAppDelegate::showMessages() {
 }
 
 void SonveraAppDelegate::finishStartup() {
-    SetupManager::noteRun();
     DispatchQueue::global()->async(loadAudioLibraries);
     if (!SetupManager::sharedManager()->isFirstRun())
         serveMemos();

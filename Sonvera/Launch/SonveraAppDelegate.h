@@ -29,6 +29,8 @@ private:
     /// What is to be said at a first start, or after an upgrade; then the recording that the settings ask
     /// for.
     void showMessages();
+    /// The maker's service, which may have something to tell, too.
+    void serviceDidAnswer(const QVariantMap &answer);
     void finishStartup();
     void updateInBackground();
     void joinTakes();

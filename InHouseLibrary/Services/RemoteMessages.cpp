@@ -1,0 +1,74 @@
+#include "InHouseLibrary/Services/RemoteMessages.h"
+
+#include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Services/Actions/KTSCommandDoShowAlert.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "InHouseLibrary/Usage/StoreLinks.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/Values.h"
+#include "Platform/Settings/Defaults.h"
+
+namespace {
+const QString lastUpdateWarningKey = u"LastUpdateWarning"_qs;
+const QString lastShownKey = u"KTApplicationUtilsLastShowedAlert"_qs;
+const QString shownKey = u"KTApplicationUtilsShowedAlerts"_qs;
+
+/// Answers whether there was something to tell.
+bool presentUpdate(const QString &latestVersion, const std::shared_ptr<ViewController> &usingViewController) {
+    auto &defaults = Defaults::standard();
+    const bool isVersion = !latestVersion.isEmpty() && latestVersion[0] >= u'1' && latestVersion[0] <= u'9';
+    if (!isVersion || numericCompare(latestVersion, Identity::version) <= 0 ||
+        latestVersion == defaults.string(lastUpdateWarningKey) || !KT_appStoreUpdateURL())
+        return false;
+    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText(u"UpdateAvailableAlertViewTitle"_qs), localizedText(u"UpdateAvailableAlertViewMSG"_qs),
+        KTUIAlertControllerManager::Style::Alert);
+    alert->addCancelActionWithTitle(localizedText(u"UpdateLaterButton"_qs));
+    alert->addActionWithTitle(
+        localizedText(u"UpdateNowButton"_qs), AlertAction::Style::Default, [](const auto &) {
+            KTAKAnalyticsHelper::logEvent(u"Ref/Go to AppStore for update"_qs);
+            KT_openURL(KT_appStoreUpdateURL());
+        });
+    alert->presentFromViewController(usingViewController);
+    defaults.set(lastUpdateWarningKey, latestVersion);
+    return true;
+}
+
+void presentMessage(const QVariantMap &message, const KTSExecutorContext &context) {
+    auto &defaults = Defaults::standard();
+    const QVariant id = message.value(u"id"_qs);
+    const QString identifier = isText(id) ? id.toString() : QString();
+    QVariantList shown = defaults.array(shownKey);
+    if (!identifier.isEmpty() && (shown.contains(identifier) || identifier == defaults.string(lastShownKey)))
+        return;
+    const QVariant type = message.value(u"type"_qs);
+    if (type.isValid() && !((isText(type) || isNumber(type)) && (type.toInt() == 0 || type.toInt() == 1)))
+        return;
+    if (!KTSCommandDoShowAlert::showAlertIfNeededForDictionary(message, context))
+        return;
+    KTAKAnalyticsHelper::logEvent(
+        u"Misc/Messages displayed"_qs, {.counterName = u"KTApplicationUtilsMessagesDisplayCount"_qs});
+    if (identifier.isEmpty())
+        return;
+    shown << identifier;
+    defaults.set(shownKey, shown);
+    defaults.set(lastShownKey, identifier);
+    defaults.synchronize();
+}
+} // namespace
+
+void KT_presentMessageFromLoginDictionary(
+    const QVariantMap &answer, const std::shared_ptr<ViewController> &usingViewController) {
+    const QVariant messages = answer.value(u"msgs"_qs);
+    if (presentUpdate(answer.value(u"latestVersion"_qs).toString(), usingViewController) || !isList(messages))
+        return;
+    // Their conditions may take long.
+    DispatchQueue::global()->async([messages, context = KTSExecutorContext{usingViewController}] {
+        for (const QVariant &message : messages.toList())
+            if (isMap(message))
+                presentMessage(message.toMap(), context);
+    });
+}
