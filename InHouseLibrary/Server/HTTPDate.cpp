@@ -23,5 +23,8 @@ QString HTTPDateText(Date date) {
 
 std::optional<Date> HTTPDate(const QString &text) {
     static const DatePattern reading = pattern("'zzz");
-    return reading.date(text);
+    static const DatePattern standard(
+        QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    const std::optional<Date> date = reading.date(text);
+    return date ? date : standard.date(text);
 }

@@ -266,7 +266,7 @@ std::optional<KTNSHTTPServer::Place> KTNSHTTPServer::findPlace() const {
 
 void KTNSHTTPServer::startOnQueue(State former, const Completion &completion) {
     if (m_listener && (former == Starting || former == Running) && !allConnections().isEmpty()) {
-        setState(former);
+        setState(Running);
         if (completion)
             completion({});
         return;

@@ -17,7 +17,7 @@ public:
     using Request = KTNSHTTPRequest::Pointer;
 
     virtual ~KTNSHTTPServerDelegate() = default;
-    /// False drops the request without an answer.
+    /// False hangs up without an answer.
     virtual bool serverShouldProcessRequest(const Server &, const Connection &, const Request &) {
         return true;
     }

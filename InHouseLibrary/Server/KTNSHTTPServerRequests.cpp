@@ -90,7 +90,8 @@ void KTNSHTTPServer::serve(
 void KTNSHTTPServer::admit(const Connection &connection, const Request &request) {
     if (const auto delegate = this->delegate();
         delegate && !delegate->serverShouldProcessRequest(sharedFrom(this), connection, request))
-        return;
+        // Nor is the rest of its body anybody's.
+        return connection->close();
     logger()->debug("%p: ---- Received %@ %@ ----", address(connection), request->method(), request->url());
     QString discoveryFileName, discoveryOrigin;
     {

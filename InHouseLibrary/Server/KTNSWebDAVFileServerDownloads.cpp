@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Server/HTTPDate.h"
 #include "InHouseLibrary/Server/KTNSWebDAVFileServer.h"
-#include "Platform/Formats/DatePattern.h"
 
 #include <QRegularExpression>
 

@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Server/HTTPDate.h"
 #include "InHouseLibrary/Server/KTNSWebDAVFileServer.h"
 #include "InHouseLibrary/Storage/KTNSFileSystemWalker.h"
-#include "Platform/Formats/DatePattern.h"
 
 /// What a client wants to know of an item.
 struct PropertyWish {
@@ -46,14 +45,6 @@ std::optional<PropertyWish> readWish(const KTNSXMLTreeNode &propfind) {
 Date dateOf(const QVariantMap &attributes, const QString &key, Date otherwise) {
     const QVariant value = attributes.value(key);
     return isDate(value) ? value.value<Date>() : otherwise;
-}
-
-/// As clients write it: in the form of HTTP, or in that of stored dates.
-std::optional<Date> readDate(const QString &text) {
-    static const DatePattern standard(
-        QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
-    const std::optional<Date> date = standard.date(text);
-    return date ? date : HTTPDate(text);
 }
 } // namespace
 
@@ -171,7 +162,7 @@ void KTNSWebDAVFileServer::startProcessingProppatch(const Request &request, cons
                 break;
             }
             const std::optional<Date> date =
-                dates.contains(name) ? readDate(property->content()) : std::nullopt;
+                dates.contains(name) ? HTTPDate(property->content()) : std::nullopt;
             if (dates.contains(name) && !date) {
                 conflicting += element;
             } else if (date || name == u"Win32FileAttributes") {

@@ -47,8 +47,7 @@ void RootViewControllerManager::arrangeColumns() {
     if (m_columns->isCollapsed()) {
         const auto moved = m_detailNavigation->viewControllers();
         m_detailNavigation->setViewControllers({});
-        // Nobody has asked for one that only filled the room.
-        if (m_detail->recording() && !(m_isFilled && !m_coordinator->isRunning()))
+        if (m_detail->recording() && !isPresentedRecordingUnasked())
             m_listNavigation->setViewControllers(screens + moved);
         return;
     }
@@ -159,6 +158,11 @@ void RootViewControllerManager::focusRoundButton(Qt::FocusReason reason) {
 
 bool RootViewControllerManager::isRecordingControllerHidden() const {
     return !m_detail->isEditing() && !m_detail->isRecordingOrWaitingForActivation();
+}
+
+bool RootViewControllerManager::isPresentedRecordingUnasked() const {
+    return m_isFilled && !m_coordinator->isRunning() && !m_coordinator->isPreviewing() &&
+           isRecordingControllerHidden();
 }
 
 // Other screens

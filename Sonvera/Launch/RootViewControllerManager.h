@@ -31,6 +31,7 @@ public:
     void toggleRecording() override;
     void focusRoundButton(Qt::FocusReason reason) override;
     bool isRecordingControllerHidden() const override;
+    bool isPresentedRecordingUnasked() const override;
     bool presentationDoneInPopover() const override;
     void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
         const ScreenOrigin &origin = {}, bool animated = true) override;

@@ -41,6 +41,8 @@ public:
     virtual void focusRoundButton(Qt::FocusReason) {}
     /// False while the detail records, waits for a take to begin, or edits.
     virtual bool isRecordingControllerHidden() const = 0;
+    /// Whether the detail's memo only fills the room beside the list: nobody has asked for it or uses it.
+    virtual bool isPresentedRecordingUnasked() const { return false; }
 
     // Other screens
 

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/Paths.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 
@@ -185,10 +186,13 @@ SVFileManager::Result SVFileManager::canCreateFile(const Url &url) const {
 }
 
 bool SVFileManager::isInUse(const Recording::Pointer &recording) {
-    bool isLoaded = false;
-    MainLoop::shared().runNow(
-        [&] { isLoaded = RecordingAudioManager::sharedRecordingAudioManager()->recording() == recording; });
-    return isLoaded;
+    bool isInUse = false;
+    MainLoop::shared().runNow([&] {
+        const auto *screens = RootScreens::shared();
+        isInUse = RecordingAudioManager::sharedRecordingAudioManager()->recording() == recording &&
+                  !(screens && screens->isPresentedRecordingUnasked());
+    });
+    return isInUse;
 }
 
 SVFileManager::Result SVFileManager::erase(const Recording::Pointer &recording) {
@@ -201,6 +205,8 @@ SVFileManager::Result SVFileManager::erase(const Recording::Pointer &recording) 
             ended.signal();
             return;
         }
+        if (RecordingAudioManager::sharedRecordingAudioManager()->recording() == recording)
+            RootScreens::shared()->dismissPresentedRecording();
         m_list->eraseAndRemoveRecording(recording, [&](const QList<Recording::Pointer> &remaining) {
             if (!remaining.isEmpty())
                 result = Result::Failed;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Foundation/Network/KTNSSocketAddress.h"
+#include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Object.h"
 #include "Platform/Network/LocalServices.h"

@@ -75,11 +75,13 @@ TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed
     resize(1200);
     EXPECT_EQ(model.coordinator->recording(), rows[0]);
     EXPECT_FALSE(model.coordinator->isRunning());
+    EXPECT_TRUE(screens->isPresentedRecordingUnasked());
     resize(390);
     EXPECT_EQ(detailLeft(), -1) << "the list comes first";
     resize(1200);
 
     screens->presentRecordingAndStartPlaying(rows[1], false);
+    EXPECT_FALSE(screens->isPresentedRecordingUnasked());
     for (const auto &[gone, next] : {std::pair(1, 2), {2, 0}}) {
         screens->dismissPresentedRecording();
         model.list->eraseAndRemoveRecording(rows[gone], {});

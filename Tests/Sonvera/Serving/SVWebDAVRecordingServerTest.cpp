@@ -6,6 +6,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/MemorySocket.h"
 #include "Tests/Support/Sounds.h"
@@ -129,8 +130,15 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(ask("DELETE /Copy.m4a"), 423);
     EXPECT_EQ(ask("PUT /Copy.m4a", sound("m4a")), 423);
     EXPECT_EQ(ask("MOVE /Run%20%C3%A9.m4a", {}, "Destination: /Copy.m4a\r\n"), 423);
-    coordinator->setRecording(nullptr);
+    // One that is merely shown beside the list steps aside.
+    struct Screens : QuietScreens {
+        bool isPresentedRecordingUnasked() const override { return true; }
+        void dismissPresentedRecording() override {
+            RecordingAudioManager::sharedRecordingAudioManager()->setRecording(nullptr);
+        }
+    } screens;
     EXPECT_EQ(ask("DELETE /Copy.m4a"), 204);
+    EXPECT_FALSE(coordinator->recording());
     EXPECT_EQ(titles(), QStringList{"Run é"});
 }
 
