@@ -6,8 +6,10 @@
 #include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SilentBus.h"
@@ -112,6 +114,8 @@ int main(int argc, char **argv) {
     KTUIImageUtilities::allowLargePictures();
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
 
+    const Observation quitting = NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willQuit, [&instance](const Notification &) { instance.end(); });
     const auto delegate = make<SonveraAppDelegate>();
     // In a turn of its own: the desktop's first questions are answered before the screens are built.
     MainLoop::shared().post([&] {

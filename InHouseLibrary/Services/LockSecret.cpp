@@ -29,6 +29,9 @@ constexpr int secretSize = 32;
 
 // Held while the keyring is asked, so that two threads never make two secrets.
 std::mutex makingMutex;
+/// How often it has been asked, and what came of it last.
+std::atomic<quint64> askedCount = 0;
+Error lastProblem;
 std::mutex cacheMutex;
 QString cachedSecret;
 
@@ -60,11 +63,16 @@ QString newSecret() {
 
 /// Asks the keyring only once for each run of the program.
 QString find(Manager::Needs needs, Error *error) {
+    const quint64 before = askedCount;
     const std::lock_guard lock(makingMutex);
     if (const QString known = cached(); !known.isEmpty())
         return known;
-    Error problem;
-    const QString existing = Manager::existingSecret(&problem);
+    // A user who didn't unlock the keyring for one thread isn't asked again for each that waited.
+    const bool isRefused = askedCount != before && lastProblem.code() == int(Code::SecretUnreachable);
+    Error problem = isRefused ? lastProblem : Error();
+    const QString existing = isRefused ? QString() : Manager::existingSecret(&problem);
+    lastProblem = problem;
+    ++askedCount;
     if (!existing.isEmpty()) {
         KTNSKeychainUtilities::ensureAccessibility(
             kSecAttrAccessibleAfterFirstUnlockThisDeviceOnly, secretKey);
@@ -139,7 +147,9 @@ bool Manager::useUpResetFile() {
 bool Manager::shouldResetManagedCodesUseResetFile(bool useResetFile) {
     if (useResetFile && useUpResetFile())
         return true;
-    return KTNSKeychainUtilities::doesNotContainObjectForKey(secretKey);
+    Error problem;
+    find(Needs::ExistingSecret, &problem);
+    return problem.code() == int(Code::SecretMissing);
 }
 
 QString Manager::secureChecksumForString(const QString &text) {

@@ -17,6 +17,8 @@
 
 namespace {
 constexpr int timeoutMilliseconds = 5000;
+/// Ten a second: the end of a program takes a while when it has much to save.
+constexpr int mostTries = 150;
 constexpr qint64 longestMessage = 1 << 20;
 
 // Socket paths hold 107 bytes, so the home folder's name can't be part of one.
@@ -33,6 +35,22 @@ struct SingleInstance::Private {
     QLocalServer server;
     std::function<void(const QString &, const QStringList &)> handler;
     QList<std::pair<QString, QStringList>> waiting;
+
+    bool isAlone() const { return ::flock(lock, LOCK_EX | LOCK_NB) == 0; }
+
+    Start listen() {
+        // Whoever holds the lock is alone, so a socket that is still there belongs to nobody.
+        const QString path = socketPath();
+        QLocalServer::removeServer(path);
+        server.setSocketOptions(QLocalServer::UserAccessOption);
+        QObject::connect(&server, &QLocalServer::newConnection, &server, [this] { accept(); });
+        // Later starts read the path from the lock file: their environment may name another folder.
+        const QByteArray name = QFile::encodeName(path);
+        if (!server.listen(path) || lock < 0 || ::ftruncate(lock, 0) != 0 ||
+            ::pwrite(lock, name.constData(), size_t(name.size()), 0) != name.size())
+            qWarning("Later starts of Sonvera can't reach this one.");
+        return Start::First;
+    }
 
     void accept() {
         while (QLocalSocket *socket = server.nextPendingConnection()) {
@@ -72,35 +90,31 @@ SingleInstance::~SingleInstance() {
         ::close(d->lock);
 }
 
+void SingleInstance::end() {
+    d->server.close();
+}
+
 SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
     const QByteArray lockPath = QFile::encodeName(Containers::home() + QStringLiteral("/.lock"));
     d->lock = ::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (d->lock < 0 || ::flock(d->lock, LOCK_EX | LOCK_NB) == 0) {
-        // Whoever holds the lock is alone, so a socket that is still there belongs to nobody.
-        const QString path = socketPath();
-        QLocalServer::removeServer(path);
-        d->server.setSocketOptions(QLocalServer::UserAccessOption);
-        QObject::connect(&d->server, &QLocalServer::newConnection, &d->server, [this] { d->accept(); });
-        // Later starts read the path from the lock file: their environment may name another folder.
-        const QByteArray name = QFile::encodeName(path);
-        if (!d->server.listen(path) || d->lock < 0 || ::ftruncate(d->lock, 0) != 0 ||
-            ::pwrite(d->lock, name.constData(), size_t(name.size()), 0) != name.size())
-            qWarning("Later starts of Sonvera can't reach this one.");
-        return Start::First;
-    }
+    if (d->lock < 0 || d->isAlone())
+        return d->listen();
 
     QLocalSocket socket;
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
     stream << QDir::currentPath() << arguments << qgetenv(activationTokenKey);
-    // The first one may hold the lock and not listen yet.
-    for (int tries = 0; tries < 50 && socket.state() != QLocalSocket::ConnectedState; ++tries) {
+    // The first one may hold the lock and not listen yet, or not any more.
+    for (int tries = 0; tries < mostTries && socket.state() != QLocalSocket::ConnectedState; ++tries) {
         char path[108];
         const ssize_t length = ::pread(d->lock, path, sizeof path, 0);
         if (length > 0)
             socket.connectToServer(QFile::decodeName(QByteArray(path, length)));
-        if (length <= 0 || !socket.waitForConnected(timeoutMilliseconds))
-            ::usleep(100000);
+        if (length > 0 && socket.waitForConnected(timeoutMilliseconds))
+            break;
+        if (d->isAlone())
+            return d->listen();
+        ::usleep(100000);
     }
     if (socket.state() != QLocalSocket::ConnectedState)
         return Start::Unanswered;

@@ -12,7 +12,7 @@ public:
     ~SingleInstance();
 
     enum class Start {
-        First,
+        First, ///< Perhaps after another one has ended.
         /// The running process has been given the arguments; this one should end.
         HandedOver,
         /// Another process runs but doesn't answer; this one should end with an error.
@@ -22,6 +22,8 @@ public:
     /// `handler` hears, on the main thread, what later starts were given: the folder they ran in, and their
     /// arguments.
     void setHandler(std::function<void(const QString &folder, const QStringList &arguments)> handler);
+    /// This process is about to end: later starts wait for that, and take its place.
+    void end();
 
 private:
     struct Private;

@@ -18,10 +18,10 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
     QCoreApplication application(count, arguments);
     const QTemporaryDir here, elsewhere;
     qputenv("XDG_RUNTIME_DIR", QFile::encodeName(here.path()));
-    SingleInstance first;
-    ASSERT_EQ(first.begin({}), Start::First);
+    auto first = std::make_unique<SingleInstance>();
+    ASSERT_EQ(first->begin({}), Start::First);
     QStringList heard;
-    first.setHandler([&](const QString &, const QStringList &given) { heard = given; });
+    first->setHandler([&](const QString &, const QStringList &given) { heard = given; });
 
     qputenv("XDG_RUNTIME_DIR", QFile::encodeName(elsewhere.path()));
     const auto startAgain = [] {
@@ -47,4 +47,11 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
     lock.write(QFile::encodeName(silent.fullServerName()));
     lock.close();
     EXPECT_EQ(startAgain(), Start::Unanswered);
+
+    // One that was about to end, and then did.
+    silent.close();
+    first->end();
+    const Timer ending = MainLoop::shared().after(0.3, [&] { first.reset(); });
+    EXPECT_EQ(startAgain(), Start::First);
+    EXPECT_FALSE(first);
 }
