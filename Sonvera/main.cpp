@@ -19,6 +19,7 @@
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Sonvera/ServiceClients/RegisterServiceClients.h"
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
@@ -94,6 +95,7 @@ int main(int argc, char **argv) {
     }
     KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_qs));
     registerSharedClasses();
+    registerServiceClients();
     // Before the general library reads a setting whose default the description gives.
     UserDefaults::standardUserDefaults();
     registerQuillar();

@@ -76,7 +76,8 @@ public:
     /// files' contents.
     ///
     /// Answers at once. The blocks come on background queues: one call for each item, whose Url carries its
-    /// attributes (KT_fileAttributes), and one at the end. Cancelling is no error. While paused, no further
+    /// attributes (KT_fileAttributes), and one at the end. Cancelling is no failure: the last
+    /// call then has no error, or one that isCancelled(). While paused, no further
     /// folder is opened.
     std::shared_ptr<PlatformProgress> searchAtURL(const Url &url, const QString &itemsMatchingName,
         const QString &type, const QString &contains, const EnumerationBlock &enumerationBlock,

@@ -11,17 +11,6 @@
 namespace {
 constexpr qint64 unitsPerItem = 10;
 
-void waitWhilePaused(PlatformProgress &progress) {
-    if (!progress.isPaused())
-        return;
-    const auto changed = std::make_shared<Semaphore>();
-    const auto signal = [changed](const Change &) { changed->signal(); };
-    const Observation pausing = progress.observe("paused", signal);
-    const Observation cancelling = progress.observe("cancelled", signal);
-    while (progress.isPaused() && !progress.isCancelled())
-        changed->wait();
-}
-
 /// One search, on one thread.
 struct Search {
     KTNSFileManager &store;
@@ -72,7 +61,7 @@ struct Search {
         names.reset();
         items = {};
         for (const QString &inner : folders) {
-            waitWhilePaused(*whole);
+            KT_waitWhilePaused(whole);
             if (error || isOver())
                 break;
             const auto step = make<PlatformProgress>(-1);

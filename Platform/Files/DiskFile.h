@@ -57,6 +57,8 @@ public:
     const QString &path() const { return m_path; }
     /// The name that the file has now, or had last: others may move it, or put another in its place.
     QString currentPath() const;
+    /// A path that leads to this very file while it is open, whatever others put into its place.
+    QString lastingPath() const { return QStringLiteral("/proc/self/fd/%1").arg(m_descriptor); }
     int descriptor() const { return m_descriptor; }
     /// 0 when it can't be told.
     quint64 size() const;

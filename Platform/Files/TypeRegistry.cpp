@@ -230,6 +230,11 @@ QStringList TypeRegistry::typesForExtension(const QString &extension) {
 QString TypeRegistry::preferredExtension(const QString &type) {
     return entryOf(type).extensions.value(0);
 }
+
+QStringList TypeRegistry::extensionsForType(const QString &type) {
+    return entryOf(type).extensions;
+}
+
 QString TypeRegistry::preferredMimeType(const QString &type) {
     return entryOf(type).mimeTypes.value(0);
 }

@@ -10,8 +10,9 @@ namespace TypeRegistry {
 /// The identifier that stands for files with this extension.
 QString typeForExtension(const QString &extension);
 QStringList typesForExtension(const QString &extension);
-/// The preferred one first.
 QString preferredExtension(const QString &type);
+/// The preferred one first; without those of the types that are a kind of this one.
+QStringList extensionsForType(const QString &type);
 QString preferredMimeType(const QString &type);
 QString typeForMimeType(const QString &mimeType);
 /// The type itself, then all that it is a kind of.

@@ -12,7 +12,6 @@
 #include <array>
 #include <atomic>
 #include <cmath>
-#include <cstring>
 #include <unistd.h>
 
 namespace {
@@ -35,7 +34,7 @@ public:
         , m_queue(DispatchQueue::serial(QStringLiteral("transfer")))
         , m_url(options.request.url)
         , m_method(options.request.method)
-        , m_isDownload(options.bodyFile.isEmpty() && !options.destinationFile.isEmpty()) {}
+        , m_isDownload(options.body.isEmpty() && !options.destinationFile.isEmpty()) {}
 
     ~CurlTransfer() override { curl_slist_free_all(m_headerList); }
 
@@ -65,13 +64,12 @@ private:
         const QString scheme = m_url.scheme().toLower();
         if (m_url && scheme != u"http" && scheme != u"https")
             return end(Error::url(UrlError::UnsupportedURL));
-        m_toSend = m_options.request.body.size();
-        if (!m_options.bodyFile.isEmpty()) {
-            Error error;
-            if (!m_bodyFile.open(m_options.bodyFile, DiskFile::Mode::Reading, &error))
-                return end(error);
-            m_toSend = static_cast<qint64>(m_bodyFile.size());
-        }
+        Error error;
+        if (m_options.body.isEmpty())
+            m_options.body = {{.bytes = std::exchange(m_options.request.body, {})}};
+        if (!m_body.open(m_options.body, &error))
+            return end(error);
+        m_toSend = m_body.size();
         m_handle = curl_easy_init();
         send();
     }
@@ -135,12 +133,11 @@ private:
     }
 
     void setMethod() {
-        const bool hasBody = m_toSend > 0 || !m_options.bodyFile.isEmpty();
         if (m_method == u"HEAD") {
             set(CURLOPT_NOBODY, 1L);
             return;
         }
-        if (hasBody || m_method == u"POST" || m_method == u"PUT") {
+        if (m_toSend > 0 || m_method == u"POST" || m_method == u"PUT") {
             set(CURLOPT_UPLOAD, 1L);
             set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(m_toSend));
             set(CURLOPT_READFUNCTION, &CurlTransfer::bodyWanted);
@@ -204,18 +201,14 @@ private:
 
     static size_t bodyWanted(char *bytes, size_t one, size_t count, void *context) {
         auto *const self = static_cast<CurlTransfer *>(context);
-        const qint64 place = self->m_sent;
-        const size_t size = std::min(one * count, static_cast<size_t>(self->m_toSend - place));
-        if (size == 0)
-            return 0;
-        if (self->m_options.bodyFile.isEmpty()) {
-            std::memcpy(bytes, self->m_options.request.body.constData() + place, size);
-        } else if (!self->m_bodyFile.readAt(static_cast<quint64>(place), bytes, size, &self->m_error)) {
+        const qint64 size =
+            self->m_body.read(self->m_sent, bytes, static_cast<qint64>(one * count), &self->m_error);
+        if (size < 0)
             return CURL_READFUNC_ABORT;
-        }
-        self->m_sent += static_cast<qint64>(size);
-        self->tellProgress();
-        return size;
+        self->m_sent += size;
+        if (size > 0)
+            self->tellProgress();
+        return static_cast<size_t>(size);
     }
 
     static int bodyWantedFrom(void *context, curl_off_t offset, int origin) {
@@ -257,7 +250,7 @@ private:
                 self->m_error = Error::fromErrno(errno, self->m_options.destinationFile, true);
                 return CURL_WRITEFUNC_ERROR;
             }
-        } else if (self->m_options.destinationFile.isEmpty()) {
+        } else if (self->m_options.destinationFile.isEmpty() || self->m_response.status >= 400) {
             self->m_data.append(bytes, static_cast<qsizetype>(size));
         }
         self->m_received += static_cast<qint64>(size);
@@ -296,7 +289,7 @@ private:
                                                        : CURLAUTH_BASIC;
         } else {
             m_answer = Answer::Final;
-            if (!m_options.destinationFile.isEmpty() && !isUnwanted() && status != 304) {
+            if (!m_options.destinationFile.isEmpty() && !isUnwanted() && status != 304 && status < 400) {
                 m_temporaryFile =
                     FileManager::defaultManager().createTemporaryFile(m_options.destinationFile, &m_error);
                 if (!m_temporaryFile.isEmpty())
@@ -361,6 +354,9 @@ private:
             return asks("Range");
         case 304:
             return asks("If-Modified-Since") || asks("If-None-Match");
+        case 308:
+            // To a piece of a file: go on with the next.
+            return asks("Content-Range");
         default:
             return m_response.status / 100 == 2 || m_response.status >= 400;
         }
@@ -399,8 +395,7 @@ private:
         if ((status == 303 && m_method != u"HEAD") ||
             ((status == 301 || status == 302) && m_method == u"POST")) {
             m_method = QStringLiteral("GET");
-            m_options.request.body.clear();
-            m_options.bodyFile.clear();
+            m_body.close();
             m_toSend = 0;
             for (const char *name : {"Content-Type", "Content-Length", "Expect"})
                 m_options.request.headers.remove(QString::fromLatin1(name));
@@ -423,7 +418,7 @@ private:
             return;
         if (m_handle)
             curl_easy_cleanup(std::exchange(m_handle, nullptr));
-        m_bodyFile.close();
+        m_body.close();
         // The disk may take its time; the other transfers go on meanwhile.
         m_queue->async([self = shared_from_this(), error] {
             Error result = error;
@@ -453,7 +448,7 @@ private:
     QString m_method;
     const bool m_isDownload;
     std::array<char, CURL_ERROR_SIZE> m_curlMessage{};
-    DiskFile m_bodyFile;
+    HttpBody m_body;
     // Read on the queue too.
     std::atomic<qint64> m_sent = 0, m_toSend = 0, m_received = 0;
     std::atomic<bool> m_progressIsDue = false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/Error.h"
+#include "Platform/Network/HttpBody.h"
 #include "Platform/Network/HttpMessage.h"
 
 #include <QHash>
@@ -17,9 +18,10 @@ struct ClientCertificate {
 
 struct HttpTransferOptions {
     HttpRequest request;
-    /// The file that is sent as the body; none for the request's own.
-    QString bodyFile = {};
-    /// The file that the answer's body replaces once it is complete; none to keep the body in memory.
+    /// What is sent as the body; nothing for the request's own.
+    QList<HttpBodyPiece> body = {};
+    /// The file that the answer's body replaces once it is complete; none to keep the body in memory, where
+    /// the text of a refusal always stays.
     QString destinationFile = {};
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;

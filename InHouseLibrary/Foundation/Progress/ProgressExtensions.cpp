@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Foundation/Progress/ProgressExtensions.h"
 
+#include "Platform/Kernel/DispatchQueue.h"
+
 namespace {
 
 const QString errorKey = QStringLiteral("KTNSProgressExtensionErrorKey");
@@ -50,4 +52,15 @@ void KT_setFinishedWithError(const std::shared_ptr<PlatformProgress> &progress, 
 
 void KT_setFailedWithError(const std::shared_ptr<PlatformProgress> &progress, const Error &error) {
     end(progress, error, true);
+}
+
+void KT_waitWhilePaused(const std::shared_ptr<PlatformProgress> &progress) {
+    if (!progress->isPaused())
+        return;
+    const auto changed = std::make_shared<Semaphore>();
+    const auto signal = [changed](const Change &) { changed->signal(); };
+    const Observation pausing = progress->observe("paused", signal);
+    const Observation cancelling = progress->observe("cancelled", signal);
+    while (progress->isPaused() && !progress->isCancelled())
+        changed->wait();
 }

@@ -14,5 +14,7 @@ void KT_setStatus(const std::shared_ptr<PlatformProgress> &progress, KTNSProgres
 /// Ends it, as failed when an error is given or was recorded. Only the first end counts.
 void KT_setFinishedWithError(const std::shared_ptr<PlatformProgress> &progress, const Error &error = {});
 void KT_setFailedWithError(const std::shared_ptr<PlatformProgress> &progress, const Error &error = {});
+/// Blocks while it is paused and not cancelled.
+void KT_waitWhilePaused(const std::shared_ptr<PlatformProgress> &progress);
 /// A waiting step of one unit below the parent.
 std::shared_ptr<PlatformProgress> KT_syncProgressWithParent(const std::shared_ptr<PlatformProgress> &parent);

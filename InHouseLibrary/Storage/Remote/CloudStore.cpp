@@ -125,7 +125,7 @@ QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const C
         return {};
     }
     CloudUpload sent = upload;
-    sent.file = source.path();
+    sent.file = file.lastingPath();
     QVariantMap item;
     runRecorded({.className = m_service.transferClass,
                     .operationType = BackgroundTransfer::Upload,

@@ -40,8 +40,19 @@ protected:
     /// What a client's error means to the store's callers. This one knows that a login is needed (401) and
     /// that there is no such item (404).
     virtual Error errorFromRefusal(const Error &refusal, const Url &url) const;
-    /// To be called with each error of a client that run() didn't start.
-    void forgetRefusedLogin(const Error &refusal, const Url &url);
+
+    /// A search that the service does, in pages.
+    struct ServiceSearch {
+        /// Gets the `next` of the page before.
+        std::function<std::optional<CloudClient::Page>(
+            CloudClient &client, const QString &next, Error *error, const Step &step)>
+            fetchPage;
+        /// With the attributes; null for an item that isn't wanted.
+        std::function<Url(const QVariantMap &item)> urlOfItem;
+    };
+    /// Answers at once; the blocks come on a background queue. Cancelling ends it with an error that says so.
+    std::shared_ptr<PlatformProgress> start(const ServiceSearch &search, const Url &url,
+        const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler);
 
     /// By way of a file of this device.
     Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
@@ -55,6 +66,9 @@ private:
         QStringList accessTokens;
     };
 
+    void forgetRefusedLogin(const Error &refusal, const Url &url);
+    Error runSearch(const ServiceSearch &search, const Url &url, const EnumerationBlock &enumerationBlock,
+        const std::shared_ptr<PlatformProgress> &progress);
     bool runRecorded(const BackgroundTransfer &transfer, Error *error, const Request &request);
 
     const Service m_service;

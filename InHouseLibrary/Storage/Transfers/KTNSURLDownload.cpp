@@ -197,7 +197,8 @@ void KTNSURLDownload::start(bool synchronous) {
 void KTNSURLDownload::setupAndStartDownload() {
     const auto self = sharedFrom(this);
     HttpTransferOptions options;
-    if (!prepareBodyFile(&options.bodyFile)) {
+    QString bodyFile;
+    if (!prepareBodyFile(&bodyFile)) {
         didComplete(Error(KTNSURLDownloadErrorDomain, 30, QStringLiteral("Error creating URL task")));
         return;
     }
@@ -205,8 +206,11 @@ void KTNSURLDownload::setupAndStartDownload() {
         m_progress->setBackgroundTask(true);
 
     HttpRequest request = this->request();
-    if (!options.bodyFile.isEmpty() && serverUnderstandsContinue(request))
-        request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
+    if (!bodyFile.isEmpty()) {
+        options.body = {{.file = bodyFile}};
+        if (serverUnderstandsContinue(request))
+            request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
+    }
     {
         const std::lock_guard lock(monitor());
         m_request = request;

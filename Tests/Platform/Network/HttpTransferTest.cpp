@@ -170,9 +170,39 @@ TEST(HttpTransferTest, FailsWhenItsBodyIsCutShort) {
         client.write("HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n");
     });
     const Outcome outcome =
-        run({.request = {.url = Url::fromString(server.address), .method = "PUT"}, .bodyFile = file});
+        run({.request = {.url = Url::fromString(server.address), .method = "PUT"}, .body = {{.file = file}}});
     EXPECT_TRUE(outcome.error);
     EXPECT_FALSE(outcome.error.isCancelled());
+}
+
+TEST(HttpTransferTest, PutsABodyTogetherOfBytesAndStretchesOfFiles) {
+    QTemporaryDir folder;
+    const QString file = folder.filePath("file");
+    const QByteArray contents = QByteArray(300000, 'a') + QByteArray(300000, 'b');
+    FileManager::defaultManager().writeFile(contents, file);
+    const QByteArray expected = "first" + contents.mid(200000, 200000) + "then" + contents + "last";
+    QByteArray received;
+    ScriptedServer server([&](ServerConnection &client) {
+        for (QByteArray head = client.readHead(); !head.isEmpty(); head = client.readHead()) {
+            EXPECT_TRUE(head.contains("Content-Length: " + QByteArray::number(expected.size())));
+            received = client.read(expected.size());
+            // The second time, as a service that takes files in pieces and wants the next one.
+            client.write(head.contains("/moved") ? "HTTP/1.1 308 Go On\r\nContent-Length: 0\r\n\r\n"
+                                                 : "HTTP/1.1 307 Moved\r\nLocation: /moved\r\n"
+                                                   "Content-Length: 0\r\n\r\n");
+        }
+    });
+    HttpTransferOptions options = {.request = {.url = Url::fromString(server.address), .method = "POST"},
+        .body = {{.bytes = "first"}, {.file = file, .offset = 200000, .length = 200000}, {.bytes = "then"},
+            {.file = file}, {.bytes = "last"}}};
+    EXPECT_TRUE(run(options).error.is(UrlErrorDomain, UrlError::BadServerResponse));
+    options.request.headers.set("Content-Range", "bytes 0-9/100");
+    const Outcome outcome = run(options);
+    EXPECT_FALSE(outcome.error) << outcome.error.localizedDescription().toStdString();
+    EXPECT_EQ(outcome.response.status, 308);
+    EXPECT_TRUE(received == expected);
+    options.body = {{.file = file, .offset = 500000, .length = 100001}};
+    EXPECT_TRUE(run(options).error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile));
 }
 
 TEST(HttpTransferTest, AFileIsWholeOrDoesntCome) {

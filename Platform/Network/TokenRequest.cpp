@@ -1,0 +1,61 @@
+#include "Platform/Network/TokenRequest.h"
+
+#include <QJsonDocument>
+#include <QUrl>
+
+namespace {
+/// What the user must sign in anew for; all others may pass.
+const QStringList lastingRefusals = {QStringLiteral("invalid_grant"), QStringLiteral("invalid_scope"),
+    QStringLiteral("interaction_required"), QStringLiteral("consent_required")};
+
+Error errorOfAnswer(int status, const QVariantMap &answer) {
+    const QString reason = answer.value(QStringLiteral("error")).toString();
+    const QString description = answer.value(QStringLiteral("error_description"), reason).toString();
+    const bool isLasting = status < 500 && lastingRefusals.contains(reason);
+    return Error(CloudClientErrorDomain, isLasting ? CloudClientLoginRefused : status, description,
+        {{CloudClientAnswerKey, answer}});
+}
+} // namespace
+
+QString formText(const TokenRequest::Fields &fields) {
+    QStringList parts;
+    for (const auto &[name, value] : fields)
+        parts.append(name + u'=' + QString::fromLatin1(QUrl::toPercentEncoding(value)));
+    return parts.join(u'&');
+}
+
+std::shared_ptr<HttpTransfer> makeTokenTransfer(const TokenRequest &request, const TokenHandler &handler) {
+    TokenRequest::Fields fields = request.fields;
+    fields.append({QStringLiteral("client_id"), request.keys.clientKey});
+    if (!request.keys.clientSecret.isEmpty())
+        fields.append({QStringLiteral("client_secret"), request.keys.clientSecret});
+    HttpTransferOptions options = {.request = {.url = Url::fromString(request.address),
+                                       .method = QStringLiteral("POST"),
+                                       .body = formText(fields).toUtf8()},
+        .highestWantedStatus = 599,
+        .logsIn = false};
+    options.request.headers.set(
+        QStringLiteral("Content-Type"), QStringLiteral("application/x-www-form-urlencoded"));
+    options.request.headers.set(QStringLiteral("Accept"), QStringLiteral("application/json"));
+    const auto status = std::make_shared<int>(0);
+    return HttpTransfer::create(options,
+        {.response = [status](const HttpResponse &response) { *status = response.status; },
+            .finished =
+                [status, handler, old = request.refreshToken](const Error &error, const QByteArray &data) {
+                    const QVariantMap answer = QJsonDocument::fromJson(data).toVariant().toMap();
+                    const auto text = [&](const char *key) {
+                        return answer.value(QString::fromLatin1(key)).toString();
+                    };
+                    if (error || *status >= 400)
+                        return handler(error ? error : errorOfAnswer(*status, answer), {}, answer);
+                    CloudLogin login = {text("access_token"), text("refresh_token"), std::nullopt};
+                    if (login.accessToken.isEmpty())
+                        return handler(Error::url(UrlError::CannotParseResponse), {}, answer);
+                    if (login.refreshToken.isEmpty())
+                        login.refreshToken = old;
+                    if (const double seconds = answer.value(QStringLiteral("expires_in")).toDouble();
+                        seconds > 0)
+                        login.expirationDate = Date::now().addingSeconds(seconds);
+                    handler({}, login, answer);
+                }});
+}

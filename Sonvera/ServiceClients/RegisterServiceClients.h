@@ -1,0 +1,4 @@
+#pragma once
+
+/// Lets the stores of cloud services find their clients.
+void registerServiceClients();

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Sonvera/ServiceClients/ServiceLogin.h"
+
+struct ServiceRequest {
+    /// Without the login.
+    HttpRequest http;
+    /// Instead of the request's own body.
+    QList<HttpBodyPiece> body = {};
+    QString destinationFile = {};
+    /// Not for addresses that carry a right of their own.
+    bool hasLogin = true;
+    /// For a file on its way: how many of its bytes went before. The progress then shows the bytes that move,
+    /// and gets their number from the answer if it doesn't know it.
+    std::optional<qint64> bytesBefore = {};
+};
+
+struct ServiceAnswer {
+    int status = 0;
+    HttpHeaders headers = {};
+    QByteArray data = {};
+
+    QVariantMap json() const;
+};
+
+/// The way from a client to its service: adds the login, renews it once when the service refuses it, and
+/// waits where the service asks for a pause, with all requests of the account. Blocks; may be used from any
+/// thread.
+class ServiceConnection {
+public:
+    struct Service {
+        /// Where logins are renewed.
+        QString tokenAddress;
+        /// What that takes beyond the usual fields.
+        TokenRequest::Fields tokenFields = {};
+        /// Whether a refusal other than 429 and 503 only means "later".
+        std::function<bool(const Error &refusal)> asksToWait = {};
+    };
+    ServiceConnection(const CloudAccess &access, const Service &service)
+        : m_service(service)
+        , m_login(access, service.tokenAddress, service.tokenFields) {}
+
+    /// Status 0, with an error, for all that isn't an answer to the request. What the service refuses is an
+    /// error of CloudClientErrorDomain.
+    ServiceAnswer send(const ServiceRequest &request, Error *error, const CloudClient::Progress &progress);
+    /// With a body of JSON, unless that is null, and a JSON answer.
+    ServiceAnswer sendJson(const QString &method, const QString &address, const QVariant &body, Error *error,
+        const CloudClient::Progress &progress);
+    /// Lets time go by; false, with an error, when the progress is cancelled meanwhile.
+    static bool wait(double seconds, Error *error, const CloudClient::Progress &progress);
+
+private:
+    /// How long the service wants to be left alone; nothing if it has refused for good.
+    std::optional<double> pauseAfter(
+        const ServiceRequest &request, const ServiceAnswer &answer, const Error &refusal, int tries) const;
+
+    const Service m_service;
+    const ServiceLogin m_login;
+    std::mutex m_mutex;
+    /// On the main loop's clock.
+    double m_pausedUntil = 0;
+};
