@@ -9,19 +9,6 @@
 
 #include <QUuid>
 
-namespace {
-/// A text stands for what it says, as in settings.
-bool booleanOf(const QVariant &value, bool isMissing) {
-    if (isNumber(value))
-        return value.toBool();
-    if (!isText(value))
-        return isMissing;
-    const QString text = value.toString().trimmed();
-    return text.compare(u"yes", Qt::CaseInsensitive) == 0 ||
-           text.compare(u"true", Qt::CaseInsensitive) == 0 || text.toDouble() != 0;
-}
-} // namespace
-
 KTACAccount::Pointer KTACAccount::accountWithAccountTypeIdentifier(const QString &identifier) {
     const Pointer account = make<KTACAccount>();
     account->setAccountType(KTACAccountType::accountTypeForIdentifier(identifier));
@@ -81,11 +68,13 @@ void KTACAccount::setValuesUsingDictionary(const QVariantMap &dictionary) {
     m_values.username = text(KTACAccountKeyUser);
     if (const QString credential = text(KTACAccountKeyPassword); !credential.isNull())
         setCredential(KTACAccountCredential::credentialWithString(credential));
-    m_values.validateCertificate = booleanOf(dictionary.value(KTACAccountKeyValidateCertificate), false);
+    m_values.validateCertificate =
+        booleanOf(dictionary.value(KTACAccountKeyValidateCertificate)).value_or(false);
     if (const QVariant options = dictionary.value(KTACAccountKeyOptions); isMap(options))
         m_values.options = options.toMap();
-    m_values.useSecureConnection = booleanOf(dictionary.value(KTACAccountKeyUseSecureConnection), false);
-    m_values.isEditable = booleanOf(dictionary.value(KTACAccountKeyEditable), true);
+    m_values.useSecureConnection =
+        booleanOf(dictionary.value(KTACAccountKeyUseSecureConnection)).value_or(false);
+    m_values.isEditable = booleanOf(dictionary.value(KTACAccountKeyEditable)).value_or(true);
 }
 
 QVariantMap KTACAccount::dictionaryForValuesWithCredential(bool withCredential) const {

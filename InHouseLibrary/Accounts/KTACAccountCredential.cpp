@@ -7,9 +7,8 @@
 
 namespace {
 QString textOrNull(const QVariantMap &values, const QString &key) {
-    const auto found = values.constFind(key);
-    // One that is there but empty isn't absent.
-    return found == values.constEnd() ? QString() : found->toString() + QStringLiteral("");
+    const QString text = values.value(key).toString();
+    return text.isEmpty() && values.contains(key) ? QStringLiteral("") : text;
 }
 } // namespace
 

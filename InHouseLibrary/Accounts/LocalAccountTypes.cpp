@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/LocalAccountTypes.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
+#include "InHouseLibrary/Storage/KTPHFileManager.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerUbiquitous.h"
 #include "Platform/Files/CloudContainer.h"
@@ -24,44 +25,47 @@ public:
     QString schemeForAccount(const Account &) const override { return QStringLiteral("ubiquitous"); }
     bool isServerAddressSettable() const override { return true; }
     bool requiresLinking() const override { return false; }
-    bool isAccountLinked(const Account &) const override { return CloudContainer::shared() != nullptr; }
+    bool isAccountLinked(const Account &) const override {
+        const auto container = CloudContainer::shared();
+        return container && !container->identityToken().isNull();
+    }
     quint64 searchTypeForAccount(const Account &) const override { return 1; }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
         return make<KTNSFileManagerUbiquitous>();
     }
 };
 
-/// A store that other parts of the system bring, or don't: its class is asked for by name.
-class OptionalAccountType : public KTACAccountType {
+class KTACAccountTypePhotos : public KTACAccountType {
 public:
-    void init(const QString &identifier, const QString &scheme, const QString &className) {
-        m_identifier = identifier;
-        m_scheme = scheme;
-        m_className = className;
-    }
-    QString identifier() const override { return m_identifier; }
-    QString schemeForAccount(const Account &) const override { return m_scheme; }
-    bool accessGranted() const override { return ClassRegistry::shared().contains(m_className); }
+    QString identifier() const override { return KTACAccountTypeIdentifierPhotos; }
+    QString schemeForAccount(const Account &) const override { return QStringLiteral("assetslibrary"); }
+    bool accessGranted() const override { return PhotoLibrary::create() != nullptr; }
     bool requiresLinking() const override { return false; }
-    bool isAccountLinked(const Account &account) const override {
-        // Such a store has no root while it can't be used.
-        const auto store = fileManagerForAccount(account);
-        return store && store->fileExistsAtURL(baseServiceURLForAccount(account));
+    bool isAccountLinked(const Account &) const override {
+        const auto library = PhotoLibrary::create();
+        return library && library->authorization() == PhotoLibrary::Authorization::Authorized;
     }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
-        return ClassRegistry::shared().make<KTNSFileManager>(m_className);
+        return KTPHFileManager::defaultManager();
     }
+};
 
-private:
-    QString m_identifier, m_scheme, m_className;
+/// Its store lies above, and is asked for by name. It's there while the watch can be reached.
+class KTACAccountTypeWatchConnectivity : public KTACAccountType {
+public:
+    QString identifier() const override { return KTACAccountTypeIdentifierWatchConnectivity; }
+    QString schemeForAccount(const Account &) const override { return QStringLiteral("watchconnectivity"); }
+    bool accessGranted() const override { return fileManagerForAccount(nullptr) != nullptr; }
+    bool requiresLinking() const override { return false; }
+    bool isAccountLinked(const Account &) const override { return accessGranted(); }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
+        return ClassRegistry::shared().make<KTNSFileManager>(QStringLiteral("KTWCFileManager"));
+    }
 };
 } // namespace
 
 QList<KTACAccountType::Pointer> localAccountTypes() {
     return {make<KTACAccountTypeLocal>(), make<KTACAccountTypeSecurityScopedURL>(),
-        make<KTACAccountTypeUbiquitous>(),
-        make<OptionalAccountType>(KTACAccountTypeIdentifierPhotos, QStringLiteral("assetslibrary"),
-            QStringLiteral("KTPHFileManager")),
-        make<OptionalAccountType>(KTACAccountTypeIdentifierWatchConnectivity,
-            QStringLiteral("watchconnectivity"), QStringLiteral("KTWCFileManager"))};
+        make<KTACAccountTypePhotos>(), make<KTACAccountTypeUbiquitous>(),
+        make<KTACAccountTypeWatchConnectivity>()};
 }

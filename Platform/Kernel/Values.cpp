@@ -113,6 +113,16 @@ bool isReal(const QVariant &value) {
     return value.typeId() == QMetaType::Double || value.typeId() == QMetaType::Float;
 }
 
+std::optional<bool> booleanOf(const QVariant &value) {
+    if (isNumber(value))
+        return value.toBool();
+    if (!isText(value))
+        return {};
+    const QString text = value.toString().trimmed();
+    return text.compare(u"yes", Qt::CaseInsensitive) == 0 ||
+           text.compare(u"true", Qt::CaseInsensitive) == 0 || text.toDouble() != 0;
+}
+
 bool valuesEqual(const QVariant &left, const QVariant &right) {
     const Kind kind = kindOf(left);
     return kind == kindOf(right) && (kind == Kind::Other ? left == right : compareValues(left, right) == 0);

@@ -7,6 +7,8 @@
 #include <QString>
 #include <QVariant>
 
+#include <optional>
+
 // What travels as a QVariant: QString, QByteArray, bool, qint64, double, Date, Url, QVariantList,
 // QVariantMap, objects and the null marker. The kind of a number survives every journey. An invalid QVariant
 // means "absent".
@@ -44,6 +46,10 @@ bool isReal(const QVariant &value);
 inline bool isNumber(const QVariant &value) {
     return isBoolean(value) || isInteger(value) || isReal(value);
 }
+
+/// As settings read: a number, or a text that is one or says yes, no, true or false. Nothing for what is
+/// neither number nor text.
+std::optional<bool> booleanOf(const QVariant &value);
 
 /// Deep equality by value: 1 equals 1.0 and true, as numbers do; objects are the same object.
 bool valuesEqual(const QVariant &left, const QVariant &right);

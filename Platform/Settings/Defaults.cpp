@@ -429,9 +429,7 @@ double Defaults::real(const QString &key) const {
 }
 
 bool Defaults::boolean(const QString &key) const {
-    const QString text = string(key).trimmed();
-    return text.compare(u"yes", Qt::CaseInsensitive) == 0 ||
-           text.compare(u"true", Qt::CaseInsensitive) == 0 || real(key) != 0;
+    return booleanOf(value(key)).value_or(false);
 }
 
 QByteArray Defaults::data(const QString &key) const {

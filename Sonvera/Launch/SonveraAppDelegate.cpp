@@ -1,5 +1,6 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
+#include "InHouseLibrary/Accounts/AccountTransfers.h"
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
@@ -245,9 +246,11 @@ void SonveraAppDelegate::finishStartup() {
                     localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
                     .present();
         });
+    UserDefaults::registerForManagedConfiguration();
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
         updateInBackground();
         joinTakes();
+        resumeAccountTransfers({});
     });
 }
 

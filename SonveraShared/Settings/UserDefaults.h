@@ -21,6 +21,10 @@ public:
     [[nodiscard]] static Observation follow(
         std::initializer_list<SettingKey> settings, std::function<void()> call);
 
+    /// Follows what an organisation that manages this device provides: storage accounts, and whether the user
+    /// may change their list. Once, at launch, on the main thread.
+    static void registerForManagedConfiguration();
+
     /// The number of memos made today, at least 1.
     static qint64 createdRecordingsDailyCount();
     static void incrementCreatedRecordingsDailyCount();

@@ -1,9 +1,14 @@
+#include "InHouseLibrary/Accounts/AccountTransfers.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/WebDavServer.h"
+
+#include <QFile>
 
 #include <gtest/gtest.h>
 
@@ -12,7 +17,7 @@
 
 namespace {
 // The only test of this program: the one that dies is a copy of a process that has no threads yet.
-TEST(InterruptedUploadTest, IsFinishedOnceByTheNextLaunch) {
+TEST(AccountTransfersTest, FinishesAnUploadAtTheFirstLaunchThatCanReadItsPassword) {
     const WebDavServer server;
     FileManager &files = FileManager::defaultManager();
     const QByteArray sound(20000000, 's');
@@ -30,12 +35,26 @@ TEST(InterruptedUploadTest, IsFinishedOnceByTheNextLaunch) {
     };
     EXPECT_EXIT(upload(), testing::KilledBySignal(SIGKILL), "");
 
-    KTNSURLSessionRestorationManager::setAccountList([&] {
-        return QList<TransferAccount>{{"WebDAV", "ann", server.store, root}};
-    });
-    bool isRestored = false;
-    KTNSURLSessionRestorationManager::restoreSessionsWithCompletionHandler([&] { isRestored = true; });
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isRestored; }, 60));
+    const auto accounts = KTACAccountStore::sharedStore();
+    const auto account = KTACAccount::accountForServiceURL(root);
+    bool isStored = false, isResumed = false;
+    accounts->saveAccount(account, [&](bool isDone, const Error &) { isStored = isDone; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
+    // The passwords can't be read at first.
+    account->setCredentialPending();
+    const QString key = Containers::library() + "/Secrets/key";
+    ASSERT_TRUE(QFile::rename(key, key + 'x'));
+    resumeAccountTransfers([&] { isResumed = true; });
+    bool hasFailed = false;
+    accounts->loadCredentials([&](bool isDone, const Error &) { hasFailed = !isDone; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return hasFailed; }, 60));
+    EXPECT_FALSE(isResumed);
+    EXPECT_EQ(KTNSURLSessionRestorationManager::sessionIdentifiers().size(), 1);
+
+    ASSERT_TRUE(QFile::rename(key + 'x', key));
+    resumeAccountTransfers([&] { isResumed = true; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isResumed; }, 60));
+    EXPECT_TRUE(KTNSURLSessionRestorationManager::sessionIdentifiers().isEmpty());
     const auto store = KTNSFileManagerWebDAV::defaultManager();
     EXPECT_EQ(store->directoryContentsAtURL(root), QStringList("memo é.m4a"));
     EXPECT_TRUE(store->contentsAtURL(remote).view() == sound);
