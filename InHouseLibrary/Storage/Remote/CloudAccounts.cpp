@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+
 #include <mutex>
 
 namespace {
@@ -22,4 +24,11 @@ std::shared_ptr<CloudAccounts> CloudAccounts::shared() {
 void CloudAccounts::setShared(const std::shared_ptr<CloudAccounts> &accounts) {
     const std::lock_guard lock(theShared().mutex);
     theShared().accounts = accounts;
+}
+
+CloudKeys CloudAccounts::keysForAccountType(const QString &identifier) const {
+    const auto setting = [name = QString(identifier).remove(u' ')](const char *suffix) {
+        return KTLibrarySettings::sharedSettings().objectForKey(name + QLatin1String(suffix)).toString();
+    };
+    return {setting("ClientKey"), setting("ClientSecret"), {}};
 }

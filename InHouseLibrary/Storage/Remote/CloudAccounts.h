@@ -26,6 +26,7 @@ public:
     virtual CloudAccount accountWithServiceURL(const Url &url) const = 0;
     /// Stores it at once. With none, the account has to be linked again.
     virtual void setLogin(const std::optional<CloudLogin> &login, const QString &ofAccount) = 0;
-    /// By the account type's identifier: "Dropbox", "Google Drive", "OneDrive", "Box".
-    virtual CloudKeys keysForAccountType(const QString &identifier) const = 0;
+    /// By the account type's identifier: "Dropbox", "Google Drive", "OneDrive", "Box". From the library's
+    /// settings, without scopes.
+    virtual CloudKeys keysForAccountType(const QString &identifier) const;
 };

@@ -112,6 +112,18 @@ Error KTNSFileManagerDropbox::errorFromRefusal(const Error &refusal, const Url &
     return own(1, tag.isEmpty() ? refusal.localizedDescription() : tag);
 }
 
+bool KTNSFileManagerDropbox::isNamed(const Url &url, Error *error) {
+    return !hasSlashInName(url) ||
+           fail(error, Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
+}
+
+bool KTNSFileManagerDropbox::runForItem(
+    const Url &url, Error *error, const Progress &progress, const Request &request) {
+    if (hasSlashInName(url))
+        return fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
+    return run(url, error, progress, request);
+}
+
 Url KTNSFileManagerDropbox::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     if (url.pathComponents().size() <= 1) {
@@ -120,7 +132,7 @@ Url KTNSFileManagerDropbox::doCreateDirectory(const Url &url, bool withIntermedi
     }
     if (withIntermediateDirectories)
         return CloudStore::doCreateDirectory(url, true, attributes, error, progress);
-    const bool isMade = hasUsableName(url, error) &&
+    const bool isMade = isNamed(url, error) &&
                         run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
                             client.createFolder(placeOf(url), reason, step);
                         });
@@ -146,7 +158,7 @@ QString KTNSFileManagerDropbox::revisionToReplace(
 
 Url KTNSFileManagerDropbox::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    if (!hasUsableName(url, error))
+    if (!isNamed(url, error))
         return {};
     CloudUpload upload = {.item = placeOf(url)};
     upload.item.creationDate = dateOf(attributes, FileAttribute::creationDate);
@@ -160,8 +172,8 @@ Url KTNSFileManagerDropbox::doCreateFileFromURL(const Url &url, const Url &conte
 Url KTNSFileManagerDropbox::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     const bool isCopied =
-        hasUsableName(toURL, error) &&
-        run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
+        isNamed(toURL, error) &&
+        runForItem(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
             client.copy(pathOf(url), placeOf(toURL), reason, step);
         });
     return isCopied ? toURL : Url();
@@ -169,15 +181,16 @@ Url KTNSFileManagerDropbox::doCopyItem(
 
 Url KTNSFileManagerDropbox::doMoveItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
-    const bool isMoved = hasUsableName(toURL, error) &&
-                         run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
-                             client.change(pathOf(url), placeOf(toURL), reason, step);
-                         });
+    const bool isMoved =
+        isNamed(toURL, error) &&
+        runForItem(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
+            client.change(pathOf(url), placeOf(toURL), reason, step);
+        });
     return isMoved ? toURL : Url();
 }
 
 bool KTNSFileManagerDropbox::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
-    return run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
+    return runForItem(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
         client.remove(pathOf(url), reason, step);
     });
 }
@@ -185,7 +198,7 @@ bool KTNSFileManagerDropbox::doRemoveItem(const Url &url, Error *error, const Pr
 std::optional<QStringList> KTNSFileManagerDropbox::doContentsOfDirectory(
     const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
     std::optional<CloudClient::Items> items;
-    if (!run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
+    if (!runForItem(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
             items = client.children(pathOf(url), reason, step);
         }))
         return std::nullopt;
@@ -205,7 +218,7 @@ QVariantMap KTNSFileManagerDropbox::doAttributesOfItem(
     const Url &url, Error *error, const Progress &progress) {
     const QString path = pathOf(url);
     QVariantMap attributes;
-    run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
+    runForItem(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
         attributes = attributesFromMetadata(client.information(path, reason, step), false);
         // The service tells nothing of the root, but that it doesn't only to who may see it.
         const bool isRefused =
@@ -221,6 +234,10 @@ QVariantMap KTNSFileManagerDropbox::doAttributesOfItem(
 
 MappedFile KTNSFileManagerDropbox::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    if (hasSlashInName(url)) {
+        fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
+        return {};
+    }
     return receive(url, pathOf(url), {}, cacheAbsolutePath, error, progress);
 }
 

@@ -37,6 +37,10 @@ protected:
     Error errorFromRefusal(const Error &refusal, const Url &url) const override;
 
 private:
+    /// False, with an error, for a place that would lie elsewhere, since a name in it holds a "/".
+    static bool isNamed(const Url &url, Error *error);
+    /// Runs requests that concern what is there; nothing can be where a name holds a "/".
+    bool runForItem(const Url &url, Error *error, const Progress &progress, const Request &request);
     /// What the file to be replaced is to the service; null for a new one, and on failure.
     QString revisionToReplace(
         const Url &url, const QVariantMap &attributes, Error *error, const Progress &progress);

@@ -1,0 +1,89 @@
+#include "Platform/Network/BrowserSignIn.h"
+
+#include <QCryptographicHash>
+#include <QRandomGenerator>
+
+#include <array>
+
+namespace {
+QString inAddress(const QByteArray &bytes) {
+    return QString::fromLatin1(
+        bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals));
+}
+
+/// That nobody can guess.
+QString secret() {
+    std::array<quint32, 8> words;
+    QRandomGenerator::system()->generate(words.begin(), words.end());
+    return inAddress({reinterpret_cast<const char *>(words.data()), sizeof words});
+}
+} // namespace
+
+std::shared_ptr<BrowserSignIn> BrowserSignIn::start(
+    const Service &service, const OpenPage &openPage, const Completion &completion) {
+    const auto result = make<BrowserSignIn>();
+    result->m_service = service;
+    result->m_completion = completion;
+    result->m_self = result;
+    result->begin(openPage);
+    return result;
+}
+
+void BrowserSignIn::begin(const OpenPage &openPage) {
+    const QString state = secret();
+    Error error;
+    m_return = BrowserReturn::open(
+        m_service.comingBack,
+        [state](
+            const BrowserReturn::Fields &fields) { return fields.value(QStringLiteral("state")) == state; },
+        whileAlive(this,
+            [](BrowserSignIn &self, const Error &reason, const BrowserReturn::Fields &fields) {
+                reason ? self.end(reason) : self.browserReturned(fields);
+            }),
+        &error);
+    if (!m_return)
+        return MainLoop::shared().post(whileAlive(this, [error](BrowserSignIn &self) { self.end(error); }));
+    m_returnAddress = m_return->address();
+    TokenRequest::Fields fields = {{QStringLiteral("client_id"), m_service.keys.clientKey},
+        {QStringLiteral("response_type"), QStringLiteral("code")},
+        {QStringLiteral("redirect_uri"), m_returnAddress}, {QStringLiteral("state"), state}};
+    if (!m_service.keys.scopes.isEmpty())
+        fields.append({QStringLiteral("scope"), m_service.keys.scopes.join(u' ')});
+    if (m_service.takesProof) {
+        m_proof = secret();
+        fields.append({QStringLiteral("code_challenge"),
+            inAddress(QCryptographicHash::hash(m_proof.toLatin1(), QCryptographicHash::Sha256))});
+        fields.append({QStringLiteral("code_challenge_method"), QStringLiteral("S256")});
+    }
+    fields += m_service.fields;
+    openPage(Url::fromString(
+        m_service.address + (m_service.address.contains(u'?') ? u'&' : u'?') + formText(fields)));
+}
+
+void BrowserSignIn::browserReturned(const BrowserReturn::Fields &fields) {
+    const QString code = fields.value(QStringLiteral("code"));
+    const QString refusal = fields.value(QStringLiteral("error"));
+    if (refusal == u"access_denied")
+        return end(Error::cocoa(CocoaError::UserCancelled));
+    if (code.isEmpty())
+        return end(
+            Error(CloudClientErrorDomain, 400, fields.value(QStringLiteral("error_description"), refusal)));
+    TokenRequest request = {m_service.tokenAddress, m_service.keys,
+        {{QStringLiteral("grant_type"), QStringLiteral("authorization_code")}, {QStringLiteral("code"), code},
+            {QStringLiteral("redirect_uri"), m_returnAddress}}};
+    if (m_service.takesProof)
+        request.fields.append({QStringLiteral("code_verifier"), m_proof});
+    m_transfer = makeTokenTransfer(request, postedWhileAlive(this, &BrowserSignIn::end));
+    m_transfer->resume();
+}
+
+void BrowserSignIn::end(const Error &error, const CloudLogin &login, const QVariantMap &answer) {
+    const auto self = std::exchange(m_self, nullptr);
+    if (!self)
+        return;
+    if (m_transfer)
+        m_transfer->cancel();
+    // This may be called by what it ends.
+    MainLoop::shared().post([waiting = std::shared_ptr(std::move(m_return))] {});
+    std::exchange(m_completion, {})(error, login, answer);
+}
