@@ -92,6 +92,10 @@ public:
     void unlinkAccountCompletion(const Completion &completion);
 
     QString description() const;
+    /// "title".
+    QVariant valueForKey(const QString &key) const override {
+        return key == QStringLiteral("title") ? title() : Object::valueForKey(key);
+    }
 
 private:
     struct Values {

@@ -58,6 +58,7 @@ public:
     virtual void didEndDisplayingCell(TableView *, TableViewCell *, const IndexPath &) {}
 
     virtual EditingStyle editingStyleForRow(TableView *, const IndexPath &) { return EditingStyle::Delete; }
+    /// A row without indentation has no check mark either, and isn't chosen with all others.
     virtual bool shouldIndentWhileEditing(TableView *, const IndexPath &) { return true; }
     /// Empty for "Delete".
     virtual QString titleForDeleteButton(TableView *, const IndexPath &) { return {}; }

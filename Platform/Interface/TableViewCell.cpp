@@ -154,7 +154,7 @@ void TableViewCell::prepareForReuse() {
 }
 
 bool TableViewCell::showsCheck() const {
-    return m_isEditing && m_table && m_table->isSelectingSeveral();
+    return m_isEditing && m_indents && m_table && m_table->isSelectingSeveral();
 }
 
 int TableViewCell::leadingWidth() const {

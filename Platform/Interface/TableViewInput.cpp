@@ -285,7 +285,8 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         if (!event->matches(QKeySequence::SelectAll) || !isSelectingSeveral())
             break;
         for (IndexPath path = rowAtContent(0); contains(path); path = neighbour(path, 1)) {
-            if (!isRowSelected(path))
+            const auto delegate = m_delegate.lock();
+            if (!isRowSelected(path) && (!delegate || delegate->shouldIndentWhileEditing(this, path)))
                 choose(path);
         }
         return;

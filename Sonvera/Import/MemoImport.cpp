@@ -174,12 +174,17 @@ QList<Url> filesIn(const QMimeData *data) {
     }
     return files;
 }
-
-void tellFailures(const QStringList &failures) {
-    if (!failures.isEmpty())
-        ModelAlert{localizedText(u"Import-FailedTitle"_qs), failures.join(u'\n'), {}}.present();
-}
 } // namespace
+
+void MemoImport::tellFailures(const QStringList &failures) {
+    constexpr qsizetype MostLines = 8;
+    if (failures.isEmpty())
+        return;
+    QStringList lines = failures.first(std::min(failures.size(), MostLines));
+    if (failures.size() > MostLines)
+        lines << format(localizedText(u"Import-MoreFailed"_qs), qint64(failures.size() - MostLines));
+    ModelAlert{localizedText(u"Import-FailedTitle"_qs), lines.join(u'\n'), {}}.present();
+}
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
     auto *screens = RootScreens::shared();

@@ -19,6 +19,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Import/StorageImport.h"
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Information/TranscriptionOffer.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
@@ -250,7 +251,7 @@ void SonveraAppDelegate::finishStartup() {
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
         updateInBackground();
         joinTakes();
-        resumeAccountTransfers({});
+        resumeAccountTransfers([list = m_list] { StorageImport::resume(list); });
     });
 }
 

@@ -8,6 +8,7 @@
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Import/StorageImport.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/MemoActions/MemoCopy.h"
 #include "Sonvera/MemoActions/MemoDeletion.h"
@@ -388,6 +389,8 @@ void FileListViewController::fillAddMenu(QMenu &menu) {
     menu.addAction(localizedText(QStringLiteral("Add-Files")), [this] { chooseFiles({}); });
     menu.addAction(localizedText(QStringLiteral("Add-Music")),
         [this] { chooseFiles(QStandardPaths::writableLocation(QStandardPaths::MusicLocation)); });
+    menu.addAction(localizedText(QStringLiteral("Add-StorageAccount")),
+        [this] { StorageImport::present(sharedFrom(this), m_list); });
     if (MemoImport::canImport(QGuiApplication::clipboard()->mimeData()))
         menu.addAction(localizedText(QStringLiteral("Add-Paste")), [this] {
             MemoImport::importData(m_list, QGuiApplication::clipboard()->mimeData(), MemoImport::showFirst);

@@ -46,7 +46,7 @@ void Selector::viewDidLoad() {
 
 void Selector::viewWillAppear(bool animated) {
     KTUITableViewWithDatePickerViewController::viewWillAppear(animated);
-    if (canAddValues() && m_values.isEmpty() && currentRowOfFirstValue() == 0)
+    if (canAddValues() && !showsAddRow() && m_values.isEmpty() && currentRowOfFirstValue() == 0)
         setEditing(true);
 }
 
@@ -386,7 +386,7 @@ void Selector::valueSelectorControllerDidCancel(Selector *) {
 int Selector::numberOfRows(TableView *, int section) {
     if (section != m_section)
         return 0;
-    return int(m_values.size()) + currentRowOfFirstValue() + (isEditing() && canAddValues());
+    return int(m_values.size()) + currentRowOfFirstValue() + showsAddRow();
 }
 
 QVariant Selector::elementForRow(TableView *, const IndexPath &path) {

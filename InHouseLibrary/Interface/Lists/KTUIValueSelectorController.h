@@ -131,13 +131,17 @@ protected:
     /// Shows the two above.
     void updateNavigationItemsForCurrentState();
 
+    std::shared_ptr<KTUIValueSelectorControllerDelegate> delegate() const { return m_delegate.lock(); }
+    bool canAddValues() const { return m_canEditValues && m_editorFactory; }
+    /// Whether "Add…" follows the values. An empty list without it begins to be edited when it appears.
+    virtual bool showsAddRow() const { return isEditing() && canAddValues(); }
+
     /// For NotFound, of a new value. Answers the editor; null when there is none.
     virtual std::shared_ptr<ViewController> presentEditorForValue(qsizetype index);
 
     void reload();
 
 private:
-    bool canAddValues() const { return m_canEditValues && m_editorFactory; }
     /// Of the value that a row of the table shows; beyond the list for "Add…", negative for rows ahead.
     qsizetype indexForRow(int row) const { return row - currentRowOfFirstValue(); }
     void moveInLists(qsizetype from, qsizetype to);

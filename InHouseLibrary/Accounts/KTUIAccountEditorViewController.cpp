@@ -1,0 +1,675 @@
+#include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Lists/KTUIEmptyBGTableViewCell.h"
+#include "Platform/Interface/ActivityIndicator.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Interface/Switch.h"
+#include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+
+#include <QEvent>
+#include <QKeyEvent>
+#include <QPainter>
+
+using Editor = KTUIAccountEditorViewController;
+
+namespace {
+constexpr int NameWidth = 90, NoteHeight = 16, LeastSegmentWidth = 80;
+enum Section { TitleSection, TypeSection, DetailSection };
+
+const std::shared_ptr<DispatchQueue> &validationQueue() {
+    static const auto queue =
+        DispatchQueue::concurrent(QStringLiteral("com.vexmora.KTUIAccountEditorViewController"));
+    return queue;
+}
+
+QString shortNameOf(const KTACAccountType::Pointer &type) {
+    return !type                                                        ? QString()
+           : type->identifier() == KTACAccountTypeIdentifierGoogleDrive ? QStringLiteral("Google")
+                                                                        : type->name();
+}
+
+/// Whether the title is one that a type gave.
+bool isNameOfType(const QString &title) {
+    const auto types = KTACAccountType::allAccountTypes();
+    return std::any_of(types.begin(), types.end(),
+        [&title](const auto &type) { return title == type->identifier() || title == type->name(); });
+}
+
+QString textOfFailure(const Error &error) {
+    return error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
+                   error.is(UrlErrorDomain, UrlError::UserCancelledAuthentication)
+               ? localizedText(QStringLiteral("Account-WrongLogin"))
+               : error.localizedDescription();
+}
+
+/// Tells of the sizes and the Escape keys that reach a widget.
+class Watcher : public QObject {
+public:
+    Watcher(QObject *parent, std::function<void()> resized, std::function<void()> escaped)
+        : QObject(parent)
+        , m_resized(std::move(resized))
+        , m_escaped(std::move(escaped)) {}
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::Resize)
+            m_resized();
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Escape)
+            return false;
+        m_escaped();
+        return true;
+    }
+
+private:
+    const std::function<void()> m_resized, m_escaped;
+};
+} // namespace
+
+/// A text field that can say below its value what is wrong with it.
+class Editor::FieldCell : public KTUIDetailTableViewCell {
+public:
+    explicit FieldCell(QWidget *parent)
+        : KTUIDetailTableViewCell(Type::Text, parent) {}
+    const QString &note() const { return m_note; }
+    void setNote(const QString &note) {
+        m_note = note;
+        rightTF()->setAccessibleDescription(note);
+        layoutContent(contentRect());
+        update();
+    }
+    int heightForWidth(int width) const override {
+        return KTUIDetailTableViewCell::heightForWidth(width) + (m_note.isEmpty() ? 0 : NoteHeight);
+    }
+
+protected:
+    void layoutContent(const QRect &content) override {
+        KTUIDetailTableViewCell::layoutContent(
+            m_note.isEmpty() ? content : content.adjusted(0, 0, 0, -NoteHeight));
+    }
+    void paintContent(QPainter &painter, const QRect &content) override {
+        KTUIDetailTableViewCell::paintContent(painter, content);
+        if (m_note.isEmpty())
+            return;
+        const QRect field = rightTF()->geometry();
+        painter.setFont(Theme::font(Theme::TextStyle::Footnote));
+        painter.setPen(Theme::color(Theme::Color::RedText));
+        painter.drawText(
+            QRect(field.left() + 2, content.bottom() - NoteHeight - 6, field.width(), NoteHeight),
+            Qt::AlignVCenter | Qt::TextSingleLine, m_note);
+    }
+
+private:
+    QString m_note;
+};
+
+class Editor::SegmentsCell : public KTUIEmptyBGTableViewCell {
+public:
+    explicit SegmentsCell(QWidget *parent)
+        : KTUIEmptyBGTableViewCell(parent)
+        , segments(new SegmentedControl({}, this)) {
+        segments->setAccessibleName(localizedText(QStringLiteral("Type")));
+    }
+    SegmentedControl *const segments;
+
+protected:
+    void layoutContent(const QRect &) override { segments->setGeometry(rect()); }
+};
+
+/// Lies over the screen while the account is being checked.
+class Editor::BusyView : public QWidget {
+public:
+    explicit BusyView(QWidget *parent)
+        : QWidget(parent)
+        , m_ring(new ActivityIndicator(this)) {
+        m_ring->setColor(Theme::Color::OnRecord);
+        m_ring->setAccessibleName(localizedText(QStringLiteral("Account-Checking")));
+        m_ring->startAnimating();
+    }
+
+protected:
+    void resizeEvent(QResizeEvent *) override {
+        constexpr int RingSize = 40;
+        m_ring->setGeometry((width() - RingSize) / 2, (height() - RingSize) / 2, RingSize, RingSize);
+    }
+    void paintEvent(QPaintEvent *) override {
+        QPainter(this).fillRect(rect(), Theme::color(Theme::Color::DisablingOverlay));
+    }
+
+private:
+    ActivityIndicator *m_ring;
+};
+
+// The screen
+
+void Editor::init() {
+    setTitle(localizedText(QStringLiteral("Server")));
+    m_doneItem = make<BarButtonItem>(
+        localizedText(QStringLiteral("DoneButtonTitle")), [this] { doneEditing(); },
+        BarButtonItem::Style::Done);
+    setLeftBarButtonItems(
+        BarButtonItems{make<BarButtonItem>(
+            localizedText(QStringLiteral("CancelButtonTitle")), [this] { cancelEditing(); })},
+        0);
+    setRightBarButtonItems(BarButtonItems{m_doneItem}, 0);
+    m_typeIdentifiers = KTACAccountType::allAccessGrantedAccountTypeIdentifiers();
+    m_options = make<KTUIDescriptionBasedTableViewManager>();
+    m_options->setDelegate(sharedFrom(this));
+    // The fields hold what is being edited.
+    view();
+    setAccount(nullptr);
+}
+
+QWidget *Editor::loadView() {
+    QWidget *table = KTUITableViewOrientable::loadView();
+    table->installEventFilter(new Watcher(
+        table, [this] { resized(); }, [this] { cancelEditing(); }));
+    return table;
+}
+
+Editor::FieldCell *Editor::makeField(
+    const QString &name, const QString &placeholder, Qt::InputMethodHints hints) {
+    auto *cell = new FieldCell(tableView()->viewport());
+    cell->setName(name);
+    cell->setNameSize(NameWidth);
+    TextField *field = cell->rightTF();
+    field->setPlaceholderText(placeholder);
+    field->setInputMethodHints(hints);
+    QObject::connect(field, &QLineEdit::textChanged, cell, [this] {
+        if (!m_isFilling)
+            fieldsDidChange();
+    });
+    QObject::connect(field, &QLineEdit::returnPressed, cell, [this, cell] { goOnFrom(cell); });
+    return cell;
+}
+
+void Editor::viewDidLoad() {
+    KTUITableViewOrientable::viewDidLoad();
+    QWidget *rows = tableView()->viewport();
+    tableView()->setAllowsSelectionDuringEditing(true);
+    const Qt::InputMethodHints exact = Qt::ImhNoPredictiveText | Qt::ImhNoAutoUppercase;
+    const QString login = localizedText(QStringLiteral("Login")),
+                  password = localizedText(QStringLiteral("Password"));
+    m_title = makeField(localizedText(QStringLiteral("ConnectionName")),
+        format("%@ 1", localizedText(QStringLiteral("Server"))));
+    m_server = makeField(localizedText(QStringLiteral("ServerName")), QStringLiteral("cloud.example.org"),
+        exact | Qt::ImhUrlCharactersOnly);
+    m_folder = makeField({}, QStringLiteral("/"), exact);
+    m_user = makeField(login, login, exact);
+    m_password = makeField(password, password, exact | Qt::ImhSensitiveData | Qt::ImhHiddenText);
+    m_password->rightTF()->setEchoMode(QLineEdit::Password);
+
+    m_certificate = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Switch, rows);
+    m_certificate->setName(localizedText(QStringLiteral("ValidateCertificate")));
+    m_certificate->setAllowsEditionInNonEditingState(true);
+    m_certificate->rightSwitch()->addHandler(Control::ValueChanged, [this] { fieldsDidChange(); });
+
+    for (KTUIDetailTableViewCell **row : {&m_typeRow, &m_pickedFolder}) {
+        *row = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Text, rows);
+        (*row)->setValueAlignment(Qt::AlignRight);
+        (*row)->setValueEnabled(false);
+        (*row)->setAccessory(TableViewCell::Accessory::Disclosure);
+        (*row)->setEditingAccessory(TableViewCell::Accessory::Disclosure);
+        (*row)->setAccessibleRole(QAccessible::Button);
+    }
+    m_typeRow->setName(localizedText(QStringLiteral("Type")));
+    m_typeRow->setValueColor(Theme::Color::SecondaryLabel);
+    m_pickedFolder->setName(localizedText(QStringLiteral("DirName")));
+
+    m_segments = new SegmentsCell(rows);
+    m_segments->segments->addHandler(Control::ValueChanged, [this] {
+        m_isDirty = true;
+        setType(KTACAccountType::accountTypeForIdentifier(
+            m_typeIdentifiers.value(m_segments->segments->selectedIndex())));
+    });
+
+    m_link = new TableViewCell(rows);
+    m_link->setTextStyle(Theme::TextStyle::Name);
+    m_link->setTextColor(Theme::Color::Accent);
+    m_link->setTextAlignment(Qt::AlignHCenter);
+    m_link->setAccessibleRole(QAccessible::Button);
+    for (QWidget *cell : std::initializer_list<QWidget *>{m_title, m_server, m_folder, m_user, m_password,
+             m_certificate, m_typeRow, m_pickedFolder, m_segments, m_link})
+        cell->hide();
+}
+
+void Editor::viewWillAppear(bool animated) {
+    KTUITableViewOrientable::viewWillAppear(animated);
+    tableView()->setEditing(true);
+    tableView()->reloadData();
+    endCheck();
+}
+
+void Editor::viewDidAppear(bool animated) {
+    KTUITableViewOrientable::viewDidAppear(animated);
+    // What was entered doesn't go with a press beside the sheet.
+    const auto around = navigationController();
+    (around ? around->presentation() : presentation())
+        ->setShouldEnd([weak = std::weak_ptr(sharedFrom(this))] {
+            const auto editor = weak.lock();
+            return !editor || !editor->isAppeared() || (!editor->isChecking() && !editor->hasChanges());
+        });
+}
+
+void Editor::resized() {
+    if (m_busyView)
+        m_busyView->setGeometry(view()->rect());
+    if (showsTypeSegments() != m_hadSegments)
+        tableView()->reloadData();
+}
+
+// The rows
+
+bool Editor::showsTypeSegments() {
+    const qsizetype count = m_typeIdentifiers.size();
+    return count > 0 && view()->width() > LeastSegmentWidth * count;
+}
+
+QList<TableViewCell *> Editor::detailCells() const {
+    QList<TableViewCell *> cells;
+    if (!m_type)
+        return cells;
+    // The folder that was picked is all there is to it.
+    if (m_type->identifier() == KTACAccountTypeIdentifierSecurityScopedURL)
+        return {m_pickedFolder};
+    if (m_type->isServerAddressSettable())
+        cells << m_server;
+    if (m_showsFolderField)
+        cells << m_folder;
+    if (m_type->isUserNameSettable() && !isLinked())
+        cells << m_user;
+    cells << (m_type->requiresLinking() ? m_link : m_password);
+    if (m_type->isValidateCertificateSettable())
+        cells << m_certificate;
+    return cells;
+}
+
+QList<Editor::FieldCell *> Editor::shownFields() const {
+    QList<FieldCell *> fields{m_title};
+    for (TableViewCell *cell : detailCells()) {
+        if (auto *field = dynamic_cast<FieldCell *>(cell))
+            fields << field;
+    }
+    return fields;
+}
+
+IndexPath Editor::indexPathOf(const TableViewCell *cell) const {
+    return cell == m_title ? IndexPath{TitleSection, 0}
+                           : IndexPath{DetailSection, int(detailCells().indexOf(cell))};
+}
+
+int Editor::numberOfRows(TableView *table, int section) {
+    return section == DetailSection ? int(detailCells().size()) + m_options->numberOfRows(table, 0) : 1;
+}
+
+TableViewCell *Editor::cellForRow(TableView *table, const IndexPath &path) {
+    if (path.section == TitleSection)
+        return m_title;
+    if (path.section == TypeSection) {
+        m_hadSegments = showsTypeSegments();
+        return m_hadSegments ? static_cast<TableViewCell *>(m_segments) : m_typeRow;
+    }
+    const auto cells = detailCells();
+    updateLinkCells();
+    return path.row < cells.size() ? cells[path.row]
+                                   : m_options->cellForRow(table, {0, path.row - int(cells.size())});
+}
+
+QVariant Editor::elementForRow(TableView *table, const IndexPath &path) {
+    const auto cells = detailCells();
+    if (path.section != DetailSection)
+        return path.section;
+    return path.row < cells.size() ? QVariant::fromValue<QObject *>(cells[path.row])
+                                   : m_options->elementForRow(table, {0, path.row - int(cells.size())});
+}
+
+int Editor::heightForRow(TableView *table, const IndexPath &path) {
+    if (path.section == TypeSection && showsTypeSegments())
+        return m_segments->segments->sizeHint().height();
+    const int height = KTUITableViewOrientable::heightForRow(table, path);
+    const bool hasNote = !m_user->note().isEmpty() && path == indexPathOf(m_user);
+    return height + (hasNote ? NoteHeight : 0);
+}
+
+bool Editor::shouldHighlightRow(TableView *table, const IndexPath &path) {
+    if (path.section != DetailSection)
+        return path.section == TypeSection && !showsTypeSegments();
+    const auto cells = detailCells();
+    return path.row < cells.size() ? cells[path.row] == m_link || cells[path.row] == m_pickedFolder
+                                   : m_options->shouldHighlightRow(table, {0, path.row - int(cells.size())});
+}
+
+void Editor::didSelectRow(TableView *table, const IndexPath &path) {
+    table->deselectRow(path, true);
+    const int optionRow = path.row - int(detailCells().size());
+    if (path.section == TypeSection)
+        chooseType();
+    else if (path.section == DetailSection && optionRow < 0)
+        linkOrUnlink();
+    else if (path.section == DetailSection)
+        m_options->didSelectRow(table, {0, optionRow});
+}
+
+void Editor::descriptionBasedTableViewManagerAsksPushViewController(KTUIDescriptionBasedTableViewManager *,
+    const std::shared_ptr<ViewController> &controller, bool animated) {
+    if (const auto navigation = navigationController())
+        navigation->push(controller, animated);
+}
+
+void Editor::goOnFrom(FieldCell *cell) {
+    const auto fields = shownFields();
+    if (auto *next = fields.value(fields.indexOf(cell) + 1)) {
+        tableView()->scrollToRow(indexPathOf(next), TableView::Scroll::Nearest, false);
+        next->rightTF()->beginEditing();
+    } else if (m_doneItem->view() && m_doneItem->isEnabled()) {
+        m_doneItem->view()->setFocus(Qt::TabFocusReason);
+    }
+}
+
+// The type
+
+void Editor::setAvailableAccountTypeIdentifiers(const QStringList &identifiers) {
+    m_typeIdentifiers = identifiers;
+    QStringList names;
+    for (const QString &identifier : identifiers)
+        names << shortNameOf(KTACAccountType::accountTypeForIdentifier(identifier));
+    m_segments->segments->setTitles(names);
+    const bool isOffered = m_type && identifiers.contains(m_type->identifier());
+    setType(isOffered ? m_type : KTACAccountType::accountTypeForIdentifier(identifiers.value(0)));
+}
+
+void Editor::setContext(const QVariant &context) {
+    if (const QStringList identifiers = context.toStringList(); !identifiers.isEmpty())
+        setAvailableAccountTypeIdentifiers(identifiers);
+}
+
+void Editor::setType(const Type &type) {
+    m_type = type;
+    m_typeRow->setString(type ? type->name() : QString());
+    m_segments->segments->setSelectedIndex(
+        type ? int(std::max<qsizetype>(m_typeIdentifiers.indexOf(type->identifier()), 0)) : -1);
+    typeDidChange();
+}
+
+void Editor::typeDidChange() {
+    const QString title = m_title->string();
+    if (m_type && (title.isEmpty() || isNameOfType(title))) {
+        const bool wasFilling = std::exchange(m_isFilling, true);
+        m_title->setString(m_type->name());
+        m_isFilling = wasFilling;
+    }
+    m_folder->setName(localizedText(m_type && m_type->identifier() == KTACAccountTypeIdentifierEvernote
+                                        ? QStringLiteral("Notebook")
+                                        : QStringLiteral("DirName")));
+    m_options->setCellsDescriptionFiltering(m_type ? m_type->settableOptions() : QVariantList());
+    updateDoneButton();
+    tableView()->reloadData();
+}
+
+void Editor::chooseType() {
+    const auto selector = make<KTUIValueSelectorController>(tableView()->style());
+    selector->setTitle(localizedText(QStringLiteral("Type")));
+    QVariantList identifiers;
+    QStringList names;
+    for (const QString &identifier : std::as_const(m_typeIdentifiers)) {
+        const Type type = KTACAccountType::accountTypeForIdentifier(identifier);
+        identifiers << identifier;
+        names << (type ? type->name() : identifier);
+    }
+    selector->setValues(identifiers);
+    selector->setTitles(names);
+    selector->setIndexForSelectedValue(m_type ? identifiers.indexOf(m_type->identifier()) : -1);
+    selector->setDelegate(sharedFrom(this));
+    if (const auto navigation = navigationController())
+        navigation->push(selector);
+}
+
+void Editor::valueSelectorControllerDidSelectValue(
+    KTUIValueSelectorController *selector, const QVariant &value) {
+    m_isDirty = true;
+    setType(KTACAccountType::accountTypeForIdentifier(value.toString()));
+    selector->disappear();
+}
+
+void Editor::valueSelectorControllerDidCancel(KTUIValueSelectorController *selector) {
+    selector->disappear();
+}
+
+// The account
+
+void Editor::setAccount(const KTACAccount::Pointer &account) {
+    if (account) {
+        m_account = account->copy();
+    } else {
+        m_account = KTACAccount::accountWithAccountTypeIdentifier(m_typeIdentifiers.value(0));
+        m_account->setValidateCertificate(true);
+        m_account->setCredential(KTACAccountCredential());
+    }
+    m_isDirty = m_skipsCheck = false;
+    updateUIWithModel();
+}
+
+void Editor::setValue(const QVariant &value, const QString &title) {
+    setAccount(objectOf<KTACAccount>(value));
+    if (!title.isNull()) {
+        m_isFilling = true;
+        m_title->setString(title);
+        m_isFilling = false;
+    }
+}
+
+KTACAccount::Pointer Editor::account() {
+    updateModelWithUI();
+    return m_account;
+}
+
+void Editor::setShowsFolderField(bool shows) {
+    m_showsFolderField = shows;
+    tableView()->reloadData();
+}
+
+void Editor::updateUIWithModel() {
+    m_isFilling = true;
+    const Type type = m_account->accountType();
+    const auto credential = m_account->credential();
+    m_title->setString(m_account->title());
+    // Other types keep there what nobody can read.
+    m_server->setString(type && type->isServerAddressSettable() ? m_account->serverAddress() : QString());
+    m_folder->setString(m_account->displayedPath());
+    m_user->setString(m_account->username());
+    m_password->setString(credential ? credential->password : QString());
+    m_certificate->setToggle(m_account->validateCertificate());
+    m_options->setDefaults(std::make_shared<QVariantMap>(m_account->options()));
+    m_type = type;
+    QStringList identifiers = m_typeIdentifiers;
+    if (type && !identifiers.contains(type->identifier()))
+        identifiers << type->identifier();
+    setAvailableAccountTypeIdentifiers(identifiers);
+    m_knownOptions = settableValues();
+    m_isFilling = false;
+    updateDoneButton();
+}
+
+void Editor::updateModelWithUI() {
+    QString server = m_server->string().trimmed();
+    const qsizetype schemeEnd = server.indexOf(QStringLiteral("://"));
+    const QString scheme = server.left(std::max<qsizetype>(schemeEnd, 0));
+    if (schemeEnd >= 0)
+        server = server.mid(schemeEnd + 3);
+    const bool isOtherType = m_type != m_account->accountType();
+    const bool hasServer = m_type && m_type->isServerAddressSettable();
+    const bool isOtherServer = isOtherType || (hasServer && server != m_account->serverAddress());
+
+    m_account->setTitle(m_title->string());
+    if (hasServer || isOtherType)
+        m_account->setServerAddress(hasServer ? server : QStringLiteral(""));
+    m_account->setDisplayedPath(m_folder->string());
+    m_account->setUsername(m_user->string());
+    m_account->setAccountType(m_type);
+    m_account->setValidateCertificate(m_certificate->toggle());
+    // As in "https" and "ftps". Without a scheme, the check finds out what another server speaks.
+    if (isOtherServer || schemeEnd >= 0)
+        m_account->setUseSecureConnection(scheme.endsWith(u's', Qt::CaseInsensitive));
+    if (m_type && !m_type->requiresLinking())
+        m_account->setCredential(KTACAccountCredential{.password = m_password->string()});
+    else if (isOtherType)
+        m_account->setCredential(std::nullopt);
+    // What else is among them was learnt from the server.
+    QVariantMap options = isOtherServer ? QVariantMap() : *m_options->defaults();
+    options.insert(settableValues());
+    m_account->setOptions(options);
+}
+
+QVariantMap Editor::settableValues() const {
+    QVariantMap values;
+    for (const QVariant &element : m_type ? m_type->settableOptions() : QVariantList()) {
+        const QVariantMap entry = element.toMap();
+        const QString key = entry.value(QStringLiteral("Key")).toString();
+        const QVariant value = m_options->defaults()->value(key, entry.value(QStringLiteral("DefaultValue")));
+        if (!key.isEmpty() && value.isValid())
+            values.insert(key, value);
+    }
+    return values;
+}
+
+bool Editor::areFieldsValid() const {
+    const bool hasPassword = m_type && !m_type->requiresLinking() && !m_password->string().isEmpty();
+    return m_type && !(hasPassword && m_user->string().isEmpty());
+}
+
+void Editor::fieldsDidChange() {
+    m_isDirty = true;
+    m_skipsCheck = false;
+    updateDoneButton();
+}
+
+void Editor::updateDoneButton() {
+    const bool isValid = areFieldsValid();
+    m_doneItem->setEnabled(isValid && !isChecking());
+    const QString note =
+        isValid || !m_type ? QString() : localizedText(QStringLiteral("Account-PasswordNeedsUser"));
+    if (note == m_user->note())
+        return;
+    m_user->setNote(note);
+    tableView()->reloadData();
+}
+
+// Ending
+
+void Editor::finish(const QVariant &value) {
+    if (const auto completion = m_completion)
+        completion(value, value.isValid() ? m_title->string() : QString(), {});
+    else
+        disappear();
+}
+
+void Editor::cancelEditing() {
+    if (!isChecking())
+        return finish({});
+    m_check->cancel();
+    endCheck();
+}
+
+void Editor::doneEditing() {
+    if (isChecking() || !areFieldsValid())
+        return;
+    if (m_skipsCheck && settableValues() == m_knownOptions)
+        finish(variantOf(account()));
+    else
+        beginCheck();
+}
+
+void Editor::beginCheck() {
+    // Not among the operations that others list.
+    m_check = std::make_shared<KTNSProgress>();
+    m_busyView = new BusyView(view());
+    m_busyView->setGeometry(view()->rect());
+    m_busyView->show();
+    tableView()->viewport()->setEnabled(false);
+    updateDoneButton();
+    validationQueue()->async([checked = account()->copy(), check = m_check,
+                                 answer = postedWhileAlive(this, &Editor::checkDidEnd)] {
+        const bool isValid = checked->validateAccount(check);
+        answer(check, checked, isValid);
+    });
+}
+
+void Editor::endCheck() {
+    m_check.reset();
+    if (m_busyView) {
+        m_busyView->hide();
+        m_busyView->deleteLater();
+    }
+    tableView()->viewport()->setEnabled(true);
+    updateDoneButton();
+}
+
+void Editor::checkDidEnd(
+    const std::shared_ptr<KTNSProgress> &check, const KTACAccount::Pointer &checked, bool isValid) {
+    // One that was given up changes nothing any more.
+    if (check != m_check)
+        return;
+    endCheck();
+    m_skipsCheck = true;
+    if (isValid) {
+        m_account = checked;
+        updateUIWithModel();
+        doneEditing();
+        return;
+    }
+    m_knownOptions = settableValues();
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle(localizedText(QStringLiteral("CannotConnectToServer")),
+        textOfFailure(check->error()), Alert::Style::ActionSheet);
+    alert->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+    alert->presentFromViewController(sharedFrom(this), m_doneItem);
+}
+
+void Editor::linkOrUnlink() {
+    const KTACAccount::Pointer account = this->account();
+    // Another folder takes the place of one that was picked.
+    const bool links = !isLinked() || detailCells().contains(m_pickedFolder);
+    const auto completion = whileAlive(this, [links](Editor &self, bool success, const Error &error) {
+        self.m_isLinking = false;
+        if (success) {
+            self.updateUIWithModel();
+            self.fieldsDidChange();
+        } else if (links && error && !error.isCancelled()) {
+            KTUIAlertControllerManager::infoAlertControllerWithTitle({}, error.localizedDescription())
+                ->presentFromViewController(self.sharedFrom(&self));
+        }
+        self.tableView()->reloadData();
+    });
+    m_isLinking = links;
+    if (links)
+        account->linkAccountPresentingController(sharedFrom(this), completion);
+    else
+        account->unlinkAccountCompletion(completion);
+    tableView()->reloadData();
+}
+
+bool Editor::isLinked() const {
+    return m_type && m_type->requiresLinking() && m_type == m_account->accountType() && m_account->isLinked();
+}
+
+void Editor::updateLinkCells() {
+    const QString user = m_user->string();
+    m_pickedFolder->setString(isLinked() ? user : localizedText(QStringLiteral("PickerChoose")));
+    if (!isLinked())
+        m_link->setText(localizedText(QStringLiteral("Link account")));
+    else if (user.isEmpty())
+        m_link->setText(localizedText(QStringLiteral("Unlink account")));
+    else
+        m_link->setText(format(localizedText(QStringLiteral("Unlink item")), user));
+    if (m_isLinking == bool(m_link->accessoryView()))
+        return;
+    auto *ring = m_isLinking ? new ActivityIndicator : nullptr;
+    if (ring)
+        ring->startAnimating();
+    m_link->setAccessoryView(ring);
+}

@@ -1,0 +1,149 @@
+#include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Tests/Support/InterfaceTest.h"
+
+namespace {
+/// Answers as the test wants, when it wants.
+class SimulatedType : public KTACAccountType {
+public:
+    QString identifier() const override { return "Simulated"; }
+    bool isServerAddressSettable() const override { return true; }
+    bool requiresLinking() const override { return false; }
+    bool isAccountLinked(const Account &) const override { return false; }
+    bool validateAccount(const Account &account, const Progress &progress) const override {
+        ++checks;
+        account->setRealPath("/found/");
+        account->setOptions({{"Learnt", account->serverAddress()}});
+        go.wait();
+        if (!succeeds)
+            progress->setProgressFailedWithError(Error::url(UrlError::UserAuthenticationRequired));
+        return succeeds;
+    }
+    mutable Semaphore go;
+    mutable std::atomic<int> checks = 0;
+    std::atomic<bool> succeeds = true;
+};
+
+class AccountEditorTest : public InterfaceTest {
+protected:
+    AccountEditorTest() {
+        KTACAccountType::registerAccountType(type);
+        editor->setContext(QStringList{"Simulated", "WebDAV", "Files"});
+        editor->setValueEditorCompletion([this](const QVariant &value, const QString &, const Error &) {
+            results << objectOf<KTACAccount>(value);
+        });
+        window->setRootViewController(make<NavigationController>(editor));
+        settle();
+    }
+    template <typename T>
+    T *find(const QString &name) const {
+        for (QWidget *widget : editor->view()->findChildren<QWidget *>()) {
+            auto *found = dynamic_cast<T *>(widget);
+            if (found && found->accessibleName() == name && found->isVisible())
+                return found;
+        }
+        ADD_FAILURE() << "nothing is named " << name.toStdString();
+        return nullptr;
+    }
+    TextField *field(const QString &name) const { return find<TextField>(name); }
+    void enter(const QString &name, const QString &text) {
+        field(name)->selectAll();
+        QTest::keyClicks(field(name), text);
+    }
+    std::shared_ptr<BarButtonItem> done() const { return editor->navigationItem()->rightItems().first(); }
+    void cancel() const { editor->navigationItem()->leftItems().first()->perform(); }
+    /// Done, and what the server says.
+    void check(bool succeeds) {
+        type->succeeds = succeeds;
+        type->go.signal();
+        done()->perform();
+        EXPECT_TRUE(MainLoop::shared().runUntil([this] { return !editor->isChecking(); }, 20));
+        settle();
+        if (const auto alert = editor->presentedViewController())
+            alert->dismiss(false);
+        settle();
+    }
+
+    const std::shared_ptr<SimulatedType> type = make<SimulatedType>();
+    const std::shared_ptr<KTUIAccountEditorViewController> editor = make<KTUIAccountEditorViewController>();
+    QList<KTACAccount::Pointer> results;
+};
+} // namespace
+
+TEST_F(AccountEditorTest, ChecksOnceAndThenTakesWhatFailed) {
+    enter("Address", "  https://host:1/a ");
+    EXPECT_TRUE(done()->isEnabled());
+    enter("Password", "p");
+    EXPECT_FALSE(done()->isEnabled());
+    enter("User name", "u");
+    check(false);
+    EXPECT_TRUE(results.isEmpty());
+    enter("Password", "q");
+    check(false);
+    EXPECT_TRUE(results.isEmpty());
+    EXPECT_EQ(type->checks, 2);
+    done()->perform();
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(type->checks, 2);
+    EXPECT_EQ(results[0]->serverAddress(), "host:1/a");
+    EXPECT_TRUE(results[0]->useSecureConnection());
+    EXPECT_EQ(results[0]->credential()->password, "q");
+    EXPECT_TRUE(results[0]->options().isEmpty());
+}
+
+TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier("Simulated");
+    account->setServerAddress("old");
+    account->setOptions({{"Learnt", "old"}});
+    account->setUseSecureConnection(true);
+    account->setEditable(false);
+    editor->setValue(variantOf(account), "Mine");
+    done()->perform();
+    EXPECT_FALSE(done()->isEnabled());
+    cancel();
+    EXPECT_FALSE(editor->isChecking());
+    EXPECT_TRUE(results.isEmpty());
+    type->go.signal();
+    EXPECT_TRUE(MainLoop::shared().runUntil([this] { return type->checks == 1; }, 20));
+    settle();
+    EXPECT_TRUE(editor->account()->realPath().isNull());
+    EXPECT_TRUE(results.isEmpty());
+
+    check(true);
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(results[0]->realPath(), "/found/");
+    EXPECT_EQ(results[0]->title(), "Mine");
+    EXPECT_EQ(results[0]->identifier(), account->identifier());
+    EXPECT_TRUE(results[0]->useSecureConnection());
+    EXPECT_FALSE(results[0]->isEditable());
+    EXPECT_TRUE(account->realPath().isNull());
+
+    // What was learnt from one server says nothing of another.
+    enter("Address", "new");
+    EXPECT_TRUE(editor->account()->options().isEmpty());
+    EXPECT_FALSE(editor->account()->useSecureConnection());
+    cancel();
+    EXPECT_FALSE(results.last());
+}
+
+TEST_F(AccountEditorTest, KeepsOnlyATitleThatTheUserTyped) {
+    auto *types = find<SegmentedControl>("Type");
+    enter("Address", "host");
+    EXPECT_EQ(field("Name")->text(), "Simulated");
+    types->adjustTo(1);
+    EXPECT_EQ(field("Name")->text(), "WebDAV");
+    EXPECT_EQ(editor->account()->options().value("FileNameEncoding"), 4);
+    types->adjustTo(2);
+    EXPECT_EQ(field("Name")->text(), "Files");
+    // An address is no folder.
+    EXPECT_FALSE(editor->account()->isLinked());
+    enter("Name", "Mine");
+    types->adjustTo(0);
+    EXPECT_EQ(field("Name")->text(), "Mine");
+}

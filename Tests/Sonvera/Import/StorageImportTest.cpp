@@ -1,0 +1,127 @@
+// Labels: threads
+#include "Sonvera/Import/StorageImport.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
+#include "InHouseLibrary/Storage/LocalCopy.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Import/PendingImports.h"
+#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/MemoWork.h"
+#include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/Sounds.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+namespace {
+using testing::ElementsAre;
+
+/// A server with one sound under every name but for "broken" ones, of which half comes, until it is cut off.
+class SimulatedServer : public KTNSFileManager {
+public:
+    QByteArray sound;
+    QStringList asked;
+    QString cutOffAt;
+
+protected:
+    QVariantMap doAttributesOfItem(const Url &, Error *, const Progress &) override {
+        return {{FileAttribute::size, sound.size()}};
+    }
+    MappedFile doContents(const Url &url, Error *error, QString *cachePath, const Progress &) override {
+        asked << url.lastPathComponent();
+        if (url.lastPathComponent() == cutOffAt) {
+            fail(error, Error::url(UrlError::NetworkConnectionLost));
+            return {};
+        }
+        const qsizetype length = url.path().contains("broken") ? sound.size() / 2 : sound.size();
+        const auto write = [&](const QString &path, Error *reason) {
+            return FileManager::defaultManager().writeFile(sound.first(length), path, reason);
+        };
+        return contentsOfLocalCopy(tempPathForURL(url), write, error, cachePath);
+    }
+};
+
+class SimulatedType : public KTACAccountType {
+public:
+    QString identifier() const override { return "Simulated"; }
+    QString schemeForAccount(const Account &) const override { return "simulated"; }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override { return server; }
+    const std::shared_ptr<SimulatedServer> server = make<SimulatedServer>();
+};
+
+class StorageImportTest : public testing::Test {
+protected:
+    StorageImportTest() {
+        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.message; };
+        KTACAccountType::registerAccountType(type);
+        account = KTACAccount::accountWithAccountTypeIdentifier("Simulated");
+        saveSound(folder.filePath("a.m4a"), tone({44100, 1}, 0.2, 440));
+        server().sound = FileManager::defaultManager().contentsOfFile(folder.filePath("a.m4a"));
+    }
+    ~StorageImportTest() override { ModelAlert::presenter() = {}; }
+    SimulatedServer &server() const { return *type->server; }
+    RemoteFile file(const QString &name) const {
+        return {Url::fromString("simulated://user:secret@host/" + name), name, server().sound.size(),
+            Date(600000000)};
+    }
+    QStringList titles() const {
+        QStringList titles;
+        for (const auto &memo : list->arrayCopy())
+            titles << memo->title();
+        titles.sort();
+        return titles;
+    }
+    void import(const QStringList &names) {
+        QList<RemoteFile> files;
+        for (const QString &name : names)
+            files << file(name);
+        bool isDone = false;
+        StorageImport::importFiles(list, account, files, [&](const auto &) { isDone = true; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
+        MainLoop::shared().runPending();
+        EXPECT_TRUE(PendingImports::all().isEmpty());
+    }
+
+    const QTemporaryDir folder;
+    const std::shared_ptr<SimulatedType> type = make<SimulatedType>();
+    KTACAccount::Pointer account;
+    const RecordingListWithDBStorage::Pointer list =
+        make<RecordingListWithDBStorage>(folder.filePath("recordingsdb.sql"));
+    QStringList alerts;
+};
+} // namespace
+
+TEST_F(StorageImportTest, MakesMemosOfWholeFilesOnly) {
+    import({"Walk.m4a", "broken.m4a", "Talk.m4a"});
+    EXPECT_THAT(titles(), ElementsAre("Talk", "Walk"));
+    EXPECT_EQ(list->arrayCopy().first()->date(), Date(600000000));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].startsWith("broken.m4a: The connection broke off")) << qPrintable(alerts[0]);
+}
+
+TEST_F(StorageImportTest, AsksNoMoreOfAServerThatHasGone) {
+    server().cutOffAt = "2.m4a";
+    import({"1.m4a", "2.m4a", "3.m4a", "4.m4a"});
+    EXPECT_THAT(server().asked, ElementsAre("1.m4a", "2.m4a"));
+    EXPECT_THAT(titles(), ElementsAre("1"));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_EQ(alerts[0].count('\n'), 2);
+}
+
+TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
+    PendingImports::add(account, file("half.m4a"));
+    const QString fetched = folder.filePath("fetched"), taken = folder.filePath("taken");
+    FileManager::defaultManager().writeFile(server().sound, fetched);
+    PendingImports::didFetch(PendingImports::add(account, file("whole.m4a")), fetched);
+    PendingImports::didFetch(PendingImports::add(account, file("memo.m4a")), taken);
+    for (const auto &entry : PendingImports::all())
+        EXPECT_TRUE(entry.file.url.password().isNull());
+    StorageImport::resume(list);
+    EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().isEmpty(); }, 60));
+    EXPECT_THAT(titles(), ElementsAre("half", "whole"));
+    EXPECT_THAT(server().asked, ElementsAre("half.m4a"));
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.join(u'\n'));
+}
