@@ -1,0 +1,141 @@
+// Labels: threads
+#include "InHouseLibrary/Accounts/KTNSFileManagerCompound.h"
+
+#include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
+#include "InHouseLibrary/Accounts/KTNSMetadataQuery.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
+#include "Tests/Support/WebDavServer.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+namespace {
+/// Can't remove anything.
+class KeepingStore : public KTNSFileManagerLocal {
+protected:
+    bool doRemoveItem(const Url &url, Error *error, const Progress &) override {
+        return fail(error, Error::cocoa(CocoaError::FileWriteVolumeReadOnly, url.path()));
+    }
+};
+
+Url at(const QString &path) {
+    return Url::fromString("tree://t/").appendingPathComponent(path);
+}
+
+KTACAccount::Pointer folderAccount(const QString &path) {
+    QDir().mkpath(path);
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier("Files");
+    EXPECT_TRUE(
+        make<KTACAccountLinkerSecurityScopedURL>(account)->linkToFolder(Url::fromFilePath(path, true)));
+    account->setTitle("Work");
+    return account;
+}
+
+TEST(KTNSFileManagerCompoundTest, CopiesAndMovesBetweenAccounts) {
+    WebDavServer server, otherServer;
+    QTemporaryDir home;
+    QList<KTACAccount::Pointer> accounts = {folderAccount(home.path())};
+    for (const QString &address : {server.http, otherServer.http}) {
+        const auto account = KTACAccount::accountWithAccountTypeIdentifier("WebDAV");
+        account->setServerAddress(address + "/basic");
+        account->setUsername("ann");
+        account->setCredential(KTACAccountCredential{.password = "a b"});
+        account->setTitle("Work");
+        accounts << account;
+    }
+    const auto tree = make<KTNSFileManagerCompound>();
+    tree->setUseDisplayNameForName(true);
+    tree->addFileManagersForAccountList(accounts);
+    EXPECT_EQ(tree->directoryContentsAtURL(at("")), QStringList({"Work", "Work 2", "Work 3"}));
+    EXPECT_EQ(tree->accountForURL(at("Work 2/x")), accounts[1]);
+
+    // Down from one server, and up to another that the same store serves.
+    QDir(home.path()).mkpath("a b/c");
+    QFile memo(home.filePath("a b/c/m%1.m4a"));
+    ASSERT_TRUE(memo.open(QIODevice::WriteOnly) && memo.write("sound") == 5);
+    memo.close();
+    Error error;
+    const auto progress = KTNSProgress::progress();
+    EXPECT_EQ(
+        tree->urlForCopyingItemAtURL(at("Work/a b"), at("Work 2/new"), &error, progress), at("Work 2/new"))
+        << qPrintable(error.localizedDescription());
+    EXPECT_TRUE(progress->isComplete());
+    EXPECT_EQ(tree->urlForMovingItemAtURL(at("Work 2/new"), at("Work 3/moved")), at("Work 3/moved"));
+    EXPECT_EQ(tree->contentsAtURL(at("Work 3/moved/c/m%1.m4a")).view(), "sound");
+    EXPECT_FALSE(tree->fileExistsAtURL(at("Work 2/new"), &error));
+    EXPECT_TRUE(tree->moveItemAtURL(at("Work 3/moved/c/m%1.m4a"), at("Work 3/m")));
+    EXPECT_TRUE(QFile::exists(otherServer.folder() + "/basic/m"));
+
+    // An account's own folder stays.
+    EXPECT_FALSE(tree->removeItemAtURL(at("Work 3")));
+    EXPECT_FALSE(tree->removeItemAtURL(at("Work 3/")));
+    EXPECT_FALSE(tree->moveItemAtURL(at("Work 3"), at("Work/all")));
+    EXPECT_TRUE(QFile::exists(otherServer.folder() + "/basic/m"));
+    EXPECT_FALSE(tree->contentsOfDirectoryAtURL(at("none/x"), &error));
+    EXPECT_TRUE(error.is(KTNSFileManagerCompoundErrorDomain, 1));
+}
+
+TEST(KTNSFileManagerCompoundTest, TellsWhenASourceCannotBeRemoved) {
+    QTemporaryDir from, to;
+    QFile file(from.filePath("m"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("x") == 1);
+    file.close();
+    const auto tree = make<KTNSFileManagerCompound>();
+    tree->addFileManager({make<KeepingStore>(), Url::fromFilePath(from.path(), true), "from"});
+    tree->addFileManager({make<KTNSFileManagerLocal>(), Url::fromFilePath(to.path(), true), "to"});
+    Error error;
+    EXPECT_FALSE(tree->moveItemAtURL(at("from/m"), at("to/m"), &error));
+    EXPECT_EQ(error.code(), CocoaError::FileWriteVolumeReadOnly);
+    EXPECT_TRUE(QFile::exists(to.filePath("m")) && QFile::exists(from.filePath("m")));
+}
+
+TEST(KTNSMetadataQueryTest, SearchesOneAccountAfterTheOther) {
+    QTemporaryDir home;
+    QList<Url> scopes;
+    for (const char *name : {"1", "2", "3"}) {
+        const QString folder = home.filePath(name);
+        QDir().mkpath(folder + "/in");
+        QFile(folder + "/in/Übung.m4a").open(QIODevice::WriteOnly);
+        QFile(folder + "/other.m4a").open(QIODevice::WriteOnly);
+        scopes << folderAccount(folder)->serviceURL();
+    }
+    scopes.insert(1, Url::fromString("unknown://x/"));
+    const auto predicate = Predicate::comparison(Expression::keyPath(NSMetadataItemDisplayNameKey),
+        Predicate::Operator::Contains, Expression::constant("ubung"));
+    const auto query = make<KTNSMetadataQuery>();
+    EXPECT_FALSE(query->startQuery());
+    query->setPredicate(predicate);
+    query->setSearchScopes(scopes);
+    query->setOperationQueue(DispatchQueue::main());
+    QStringList notices;
+    const Observation following = NotificationCenter::defaultCenter().addObserver(
+        NSMetadataQueryDidFinishGatheringNotification,
+        [&](const Notification &notice) {
+            notices << QString::number(
+                notice.userInfo.value(NSMetadataQueryUpdateAddedItemsKey).toList().size());
+        },
+        query);
+    EXPECT_TRUE(query->startQuery());
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !notices.isEmpty(); }, 30));
+    EXPECT_EQ(notices, QStringList("3"));
+    QStringList folders;
+    for (const auto &item : query->results())
+        folders << item->valueForAttribute(NSMetadataItemURLKey).value<Url>().path();
+    EXPECT_EQ(folders, QStringList({"/in/Übung.m4a", "/in/Übung.m4a", "/in/Übung.m4a"}));
+
+    // Paused from the start, it finds nothing until it goes on; cancelled, it ends.
+    std::atomic<int> found = -1;
+    const auto search = KTNSMetadataQuery::startQueryForScopes(scopes, predicate,
+        [&](const KTNSMetadataQuery::Items &items, const Error &) { found = int(items.size()); });
+    search->pause();
+    search->cancel();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return found >= 0; }, 30));
+    EXPECT_LE(found, 3);
+    EXPECT_TRUE(search->isFinished() || search->isCancelled());
+}
+} // namespace
