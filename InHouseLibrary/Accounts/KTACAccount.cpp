@@ -144,18 +144,23 @@ quint64 KTACAccount::searchType() const {
     return type ? type->searchTypeForAccount(self()) : 0;
 }
 
+void KTACAccount::takeTypeFromServerAddress() {
+    if (accountType() || serverAddress().isEmpty())
+        return;
+    const Pointer found = accountForServiceURL(Url::fromString(serverAddress()));
+    if (!found)
+        return;
+    setAccountType(found->accountType());
+    setServerAddress(found->serverAddress());
+    setUseSecureConnection(found->useSecureConnection());
+    if (!found->username().isNull())
+        setUsername(found->username());
+    if (found->credential())
+        setCredential(found->credential());
+}
+
 bool KTACAccount::validateAccount(const std::shared_ptr<KTNSProgress> &progress) {
-    if (!accountType() && !serverAddress().isEmpty()) {
-        if (const Pointer found = accountForServiceURL(Url::fromString(serverAddress()))) {
-            setAccountType(found->accountType());
-            setServerAddress(found->serverAddress());
-            setUseSecureConnection(found->useSecureConnection());
-            if (!found->username().isNull())
-                setUsername(found->username());
-            if (found->credential())
-                setCredential(found->credential());
-        }
-    }
+    takeTypeFromServerAddress();
     const auto type = accountType();
     const auto shown = progress ? progress : KTNSProgress::progress();
     if (type)

@@ -83,8 +83,11 @@ public:
     bool isLinked() const;
     quint64 searchType() const;
 
-    /// Checks it against its server, and blocks until that has answered: not for the main thread. Changes the
-    /// account on the way, also when it fails; give it a copy. The progress has the error.
+    /// Without a type, makes it an account for its server address, if that is a whole service URL.
+    void takeTypeFromServerAddress();
+    /// Does that, then checks it against its server, and blocks until that has answered: not for the main
+    /// thread. Changes the account on the way, also when it fails; give it a copy. The progress has the
+    /// error.
     bool validateAccount(const std::shared_ptr<KTNSProgress> &progress);
     /// Lets the user sign in. Only changes this object; save it when the completion says so. Main thread.
     void linkAccountPresentingController(

@@ -293,6 +293,26 @@ struct KTACAccountStore::Private {
         return true;
     }
 
+    bool replace(
+        const QList<Account> &wanted, const std::function<bool(const KTACAccount &)> &isKept, Error *error) {
+        QStringList titles;
+        for (const Account &account : wanted) {
+            titles << account->title();
+            if (!save(account, titles.size() - 1, true, error))
+                return false;
+        }
+        for (const Account &account : accounts())
+            if (!wanted.contains(account) && !isKept(*account) && !remove(account->identifier(), error))
+                return false;
+        // Those of former ones are free now.
+        for (qsizetype index = 0; index < wanted.size(); ++index) {
+            wanted[index]->setTitle(titles[index]);
+            makeTitleUnique(*wanted[index], accounts());
+        }
+        writeList();
+        return true;
+    }
+
     using Job = std::function<bool(Private &, Error *)>;
     /// Runs it in its turn, also when the program is about to end.
     static void perform(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
@@ -422,4 +442,10 @@ void KTACAccountStore::removeAllAccounts(const Completion &completion) {
         return true;
     };
     Private::perform(d, removeAll, completion);
+}
+
+void KTACAccountStore::replaceAccounts(const QList<KTACAccount::Pointer> &accounts,
+    const std::function<bool(const KTACAccount &)> &isKept, const Completion &completion) {
+    Private::perform(
+        d, [=](Private &d, Error *error) { return d.replace(accounts, isKept, error); }, completion);
 }

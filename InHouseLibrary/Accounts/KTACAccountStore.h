@@ -53,6 +53,22 @@ public:
     void removeAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
     /// One after the other, until one can't be removed.
     void removeAllAccounts(const Completion &completion = {});
+    /// These come first, in their order; of all others, only those stay that `isKept` answers true for. None
+    /// goes unless all of these are stored.
+    void replaceAccounts(const QList<KTACAccount::Pointer> &accounts,
+        const std::function<bool(const KTACAccount &)> &isKept, const Completion &completion = {});
+
+    // To take accounts to another device: those that are linked there by the same credentials. Not for the
+    // main thread.
+
+    /// A Box account is linked on one device at a time. It's left out unless it is to move there; to do so,
+    /// it's unlinked here. Has an error when the credentials can't be read.
+    QVariantList dictionariesForAccountsIncludingLinkTransferring(
+        bool includesLinkTransferring, bool unlinkLinkTransferring, bool withCredentials, Error *error);
+    /// Replaces all accounts by those of the dictionaries that are linked, unless there are none. Answers how
+    /// many there are.
+    qsizetype setAccountsFromDictionaries(
+        const QVariantList &dictionaries, const Completion &completion = {});
 
 private:
     struct Private;

@@ -1,6 +1,7 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
 #include "InHouseLibrary/Accounts/AccountTransfers.h"
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
@@ -365,6 +366,8 @@ void SonveraAppDelegate::importFiles(const QList<Url> &files) {
 }
 
 bool SonveraAppDelegate::openURL(const Url &url) {
+    if (KTACAccountType::resumeLinkingHandlingOpenURL(url))
+        return true;
     if (url.isFileUrl()) {
         importFiles({url});
         return true;

@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -10,7 +9,6 @@
 
 namespace {
 using Account = KTACAccount::Pointer;
-using Completion = KTACAccount::Completion;
 
 const QString configurationKey = QStringLiteral("com.apple.configuration.managed");
 /// The identifiers of provided accounts begin so.
@@ -19,18 +17,6 @@ const QString providedMark = QStringLiteral("M:");
 void postChangeOf(const QString &key) {
     NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
         {{KTSettingsChangedNotificationKeyKeySet, QStringList{key}}});
-}
-
-/// For as many calls, the last of which calls `end`, with whether all went well; at once for none.
-Completion joined(qsizetype count, const std::function<void(bool areDone)> &end) {
-    if (count == 0)
-        end(true);
-    return [left = std::make_shared<qsizetype>(count), areDone = std::make_shared<bool>(true), end](
-               bool isDone, const Error &) {
-        *areDone &= isDone;
-        if (--*left == 0)
-            end(*areDone);
-    };
 }
 
 /// Applies one configuration after the other. Main thread.
@@ -79,47 +65,19 @@ private:
                 const QVariantMap values = entry.toMap();
                 const Account account = KTACAccount::accountWithDictionary(values);
                 account->setIdentifier(providedMark + account->identifier());
-                if (booleanOf(values.value(QStringLiteral("Validate"))).value_or(true))
-                    account->validateAccount(nullptr);
-                provided << account;
+                const bool isChecked = booleanOf(values.value(QStringLiteral("Validate"))).value_or(true);
+                if (isChecked)
+                    account->takeTypeFromServerAddress();
+                // A check that fails, maybe for want of a network, leaves the account as it was provided.
+                const Account checked = account->copy();
+                provided << (isChecked && checked->validateAccount(nullptr) ? checked : account);
             }
-            MainLoop::shared().post([=, this] { save(provided, keepsOwn); });
+            const auto isOwn = [keepsOwn](const KTACAccount &account) {
+                return keepsOwn && !account.identifier().startsWith(providedMark);
+            };
+            m_store->replaceAccounts(
+                provided, isOwn, [this](bool areStored, const Error &) { end(areStored); });
         });
-    }
-
-    /// First the new ones, so that a failure leaves the user with the old.
-    void save(const QList<Account> &provided, bool keepsOwn) {
-        QStringList titles;
-        for (const Account &account : provided)
-            titles << account->title();
-        const Completion completion = joined(provided.size(), [=, this](bool areSaved) {
-            if (areSaved)
-                removeOthers(provided, titles, keepsOwn);
-            else
-                end(false);
-        });
-        for (qsizetype index = 0; index < provided.size(); ++index)
-            m_store->saveAccount(provided[index], index, completion);
-    }
-
-    void removeOthers(const QList<Account> &provided, const QStringList &titles, bool keepsOwn) {
-        QList<Account> others = m_store->accounts();
-        others.removeIf([&](const Account &account) {
-            return provided.contains(account) ||
-                   (keepsOwn && !account->identifier().startsWith(providedMark));
-        });
-        const Completion completion = joined(others.size(), [=, this](bool areRemoved) {
-            // Their titles may be free only now.
-            for (qsizetype index = 0; index < provided.size(); ++index) {
-                if (provided[index]->title() == titles[index])
-                    continue;
-                provided[index]->setTitle(titles[index]);
-                m_store->updateAccount(provided[index]);
-            }
-            end(areRemoved);
-        });
-        for (const Account &account : others)
-            m_store->removeAccount(account, completion);
     }
 
     /// What couldn't be stored is tried again at the next launch.

@@ -232,4 +232,20 @@ TEST_F(KTACAccountStoreTest, FindsTheNearestFolderOfTheSameUser) {
         EXPECT_EQ(found ? found->realPath() : QString(), QString(one.folder)) << one.url;
     }
 }
+
+TEST_F(KTACAccountStoreTest, TakesLinkedAccountsToAnotherDevice) {
+    ASSERT_TRUE(save(account("a.org")).isDone);
+    ASSERT_TRUE(save(KTACAccount::accountWithAccountTypeIdentifier("Local")).isDone);
+    Error error;
+    const QVariantList taken =
+        store->dictionariesForAccountsIncludingLinkTransferring(true, true, true, &error);
+    EXPECT_EQ(taken.size(), 1);
+    EXPECT_FALSE(error);
+    ASSERT_TRUE(save(account("b.org")).isDone);
+    EXPECT_EQ(store->setAccountsFromDictionaries({}), 0);
+    const auto set = [&](const auto &end) { EXPECT_EQ(store->setAccountsFromDictionaries(taken, end), 1); };
+    EXPECT_TRUE(outcomeOf(set).isDone);
+    EXPECT_EQ(storedAccounts(), QStringList("T http://ann:pw@a.org/"));
+    EXPECT_EQ(keyring.items.size(), 1u);
+}
 } // namespace

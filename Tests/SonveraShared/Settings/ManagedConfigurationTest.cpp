@@ -84,5 +84,11 @@ TEST_F(ManagedConfigurationTest, ReplacesProvidedAccountsOnceAllAreStored) {
         provide({{"Version", "3"}, {"Format", "1.0"}, {"Accounts", other}}, 2), QStringList("M:c NAS p"));
     EXPECT_EQ(notices, QStringList({"AccountListEditable", "KTACAccountStore"}));
     EXPECT_EQ(UserDefaults::managedDefaultsVersion(), "3");
+
+    // Nobody answers there.
+    const QVariantMap whole = {
+        {"Identifier", "d"}, {"Title", "D"}, {"Server", "http://ann:a%26b@127.0.0.1:1/x"}};
+    provide({{"Version", "4"}, {"Accounts", QVariantMap{{"List", QVariantList{whole}}}}}, 1);
+    EXPECT_EQ(store->accounts().first()->serviceURL().toString(), "http://ann:a&b@127.0.0.1:1/x/");
 }
 } // namespace
