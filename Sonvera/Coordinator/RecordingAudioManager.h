@@ -132,8 +132,8 @@ public:
     void setActionAtPlaybackEnd(ActionAtPlaybackEnd action) { m_actionAtPlaybackEnd = action; }
     /// What two presses of a headset's button in a row do, where the user has set so.
     void setStartNewRecording(std::function<void()> start) { m_startNewRecording = std::move(start); }
-    /// Meanwhile the desktop sees no title, and its media keys begin to play nothing: they drive what ran
-    /// when the lock came, and what is recorded.
+    /// Meanwhile the desktop sees neither title nor file, and its media keys begin to play nothing: they
+    /// drive what ran when the lock came, and what is recorded.
     void setLocked(bool isLocked);
 
     QVariant valueForKey(const QString &key) const override;

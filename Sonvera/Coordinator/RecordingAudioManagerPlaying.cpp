@@ -198,8 +198,7 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         m_remoteControl->setNowPlaying({});
         return;
     }
-    NowPlaying playing{
-        .title = m_remoteControl->isLocked() ? localizedText(u"Detail-Memo"_qs) : m_recording->title(),
+    NowPlaying playing{.title = m_recording->title(),
         .artist = u"Sonvera"_qs,
         .identifier = m_recording->uid(),
         .duration = duration(),
@@ -210,6 +209,10 @@ void RecordingAudioManager::updateNowPlayingInfo() {
     if (m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
         !m_recording->containsSourceFileDescriptions())
         playing.file = m_recording->currentURL().toString();
+    if (m_remoteControl->isLocked()) {
+        playing.title = localizedText(u"Detail-Memo"_qs);
+        playing.file.clear();
+    }
     // The desktop needn't hear of every moment that a recording grows by.
     if (m_isTaking)
         playing.duration = std::floor(playing.duration);

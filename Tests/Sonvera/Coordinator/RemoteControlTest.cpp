@@ -129,6 +129,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         ASSERT_TRUE(!goesOn || coordinator->start());
         coordinator->setLocked(true);
         EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"Memo");
+        EXPECT_FALSE(playerctl({u"metadata"_qs}).contains(u"xesam:url"));
         coordinator->pause();
         playerctl({u"play-pause"_qs});
         EXPECT_EQ(coordinator->isRunning(), goesOn);
