@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Addresses/KTNSKeychainUtilities.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -43,7 +44,8 @@ Url normalized(const Url &url) {
 }
 
 Error unreachable() {
-    return Error::cocoa(CocoaError::FileReadNoPermission);
+    return Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
+        localizedText(QStringLiteral("Account-KeyringUnreachable")));
 }
 } // namespace
 
@@ -64,6 +66,7 @@ struct KTACAccountStore::Private {
     std::optional<QList<Account>> list;
     /// Jobs that read the credentials.
     int readingCount = 0;
+    bool hasBegunReading = false;
     // On the queue.
     /// What lies among the secrets, by the account's identifier.
     QHash<QString, Stored> stored;
@@ -314,35 +317,28 @@ struct KTACAccountStore::Private {
     }
 
     using Job = std::function<bool(Private &, Error *)>;
-    /// Runs it in its turn, also when the program is about to end.
     static void perform(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
         {
             const std::lock_guard lock(d->mutex);
             d->readListIfNeeded();
         }
-        const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
-        d->queue->async([d, job, completion, task] {
+        d->queue->async([d, job, completion] {
             Error error;
             const bool isDone = job(*d, &error);
             if (completion)
                 MainLoop::shared().post([completion, isDone, error] { completion(isDone, error); });
-            AppLifecycle::shared()->endBackgroundTask(task);
         });
     }
 
-    static void read(const std::shared_ptr<Private> &d, const Completion &completion) {
-        {
-            const std::lock_guard lock(d->mutex);
-            ++d->readingCount;
-        }
-        const Job job = [](Private &d, Error *error) {
-            const bool isDone = d.readCredentials(error);
-            const std::lock_guard lock(d.mutex);
-            --d.readingCount;
-            d.readingEnded.notify_all();
+    /// The program doesn't end before it's stored, unless that takes too long.
+    static void change(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
+        const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
+        const Job whole = [job, task](Private &d, Error *error) {
+            const bool isDone = job(d, error);
+            AppLifecycle::shared()->endBackgroundTask(task);
             return isDone;
         };
-        perform(d, job, completion);
+        perform(d, whole, completion);
     }
 };
 
@@ -361,8 +357,7 @@ KTACAccountStore::~KTACAccountStore() = default;
 
 QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
     std::unique_lock lock(d->mutex);
-    if (!d->list) {
-        d->readListIfNeeded();
+    if (!d->hasBegunReading) {
         lock.unlock();
         loadCredentials();
         lock.lock();
@@ -399,7 +394,19 @@ KTACAccount::Pointer KTACAccountStore::accountWithServiceURL(const Url &url) {
 }
 
 void KTACAccountStore::loadCredentials(const Completion &completion) {
-    Private::read(d, completion);
+    {
+        const std::lock_guard lock(d->mutex);
+        d->hasBegunReading = true;
+        ++d->readingCount;
+    }
+    const auto read = [](Private &d, Error *error) {
+        const bool isDone = d.readCredentials(error);
+        const std::lock_guard lock(d.mutex);
+        --d.readingCount;
+        d.readingEnded.notify_all();
+        return isDone;
+    };
+    Private::perform(d, read, completion);
 }
 
 void KTACAccountStore::saveAccount(const KTACAccount::Pointer &account, const Completion &completion) {
@@ -408,12 +415,12 @@ void KTACAccountStore::saveAccount(const KTACAccount::Pointer &account, const Co
 
 void KTACAccountStore::saveAccount(
     const KTACAccount::Pointer &account, qsizetype atIndex, const Completion &completion) {
-    Private::perform(
+    Private::change(
         d, [=](Private &d, Error *error) { return d.save(account, atIndex, true, error); }, completion);
 }
 
 void KTACAccountStore::updateAccount(const KTACAccount::Pointer &account, const Completion &completion) {
-    Private::perform(
+    Private::change(
         d, [=](Private &d, Error *error) { return d.save(account, end, false, error); }, completion);
 }
 
@@ -425,12 +432,12 @@ void KTACAccountStore::saveAccounts(
             areSaved &= d.save(account, end, true, error);
         return areSaved;
     };
-    Private::perform(d, saveAll, completion);
+    Private::change(d, saveAll, completion);
 }
 
 void KTACAccountStore::removeAccount(const KTACAccount::Pointer &account, const Completion &completion) {
     const QString identifier = account ? account->identifier() : QString();
-    Private::perform(
+    Private::change(
         d, [=](Private &d, Error *error) { return d.remove(identifier, error); }, completion);
 }
 
@@ -441,11 +448,11 @@ void KTACAccountStore::removeAllAccounts(const Completion &completion) {
                 return false;
         return true;
     };
-    Private::perform(d, removeAll, completion);
+    Private::change(d, removeAll, completion);
 }
 
 void KTACAccountStore::replaceAccounts(const QList<KTACAccount::Pointer> &accounts,
     const std::function<bool(const KTACAccount &)> &isKept, const Completion &completion) {
-    Private::perform(
+    Private::change(
         d, [=](Private &d, Error *error) { return d.replace(accounts, isKept, error); }, completion);
 }
