@@ -154,14 +154,3 @@ MappedFile CloudStore::receive(const Url &url, const QString &item, const QStrin
             });
     });
 }
-
-Url CloudStore::doCreateFileWithContents(const Url &url, const MappedFile &contents,
-    const QVariantMap &attributes, Error *error, const Progress &progress) {
-    FileManager &files = FileManager::defaultManager();
-    const QString file = files.createTemporaryFile(tempPathForURL(url), error);
-    Url created;
-    if (!file.isNull() && files.writeFile(contents.view(), file, error))
-        created = doCreateFileFromURL(url, Url::fromFilePath(file, false), attributes, error, progress);
-    files.removeItem(file);
-    return created;
-}

@@ -54,10 +54,6 @@ protected:
     std::shared_ptr<PlatformProgress> start(const ServiceSearch &search, const Url &url,
         const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler);
 
-    /// By way of a file of this device.
-    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
-        Error *error, const Progress &progress) override;
-
 private:
     struct KnownClient {
         std::shared_ptr<CloudClient> client;

@@ -244,6 +244,9 @@ MappedFile KTNSFileManagerDropbox::doContents(
 std::shared_ptr<PlatformProgress> KTNSFileManagerDropbox::doSearch(const Url &url,
     const QString &itemsMatchingName, const QString &type, const QString &contains,
     const EnumerationBlock &enumerationBlock, const CompletionHandler &completionHandler) {
+    // The service finds nothing without a text.
+    if (itemsMatchingName.isEmpty() && contains.isEmpty())
+        return CloudStore::doSearch(url, {}, type, {}, enumerationBlock, completionHandler);
     QVariantMap options = {{"max_results", 100}};
     if (const QString path = pathOf(url); !path.isEmpty())
         options["path"] = path;

@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/PlacingStore.h"
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
-#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
 
 #include <QUuid>
@@ -82,17 +81,6 @@ Url PlacingStore::placeFile(
         return url;
     fail(error, reason);
     return {};
-}
-
-Url PlacingStore::doCreateFileWithContents(const Url &url, const MappedFile &contents,
-    const QVariantMap &attributes, Error *error, const Progress &progress) {
-    FileManager &files = FileManager::defaultManager();
-    const QString file = files.createTemporaryFile(tempPathForURL(url), error);
-    Url created;
-    if (!file.isNull() && files.writeFile(contents.view(), file, error))
-        created = doCreateFileFromURL(url, Url::fromFilePath(file, false), attributes, error, progress);
-    files.removeItem(file);
-    return created;
 }
 
 Url PlacingStore::doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) {

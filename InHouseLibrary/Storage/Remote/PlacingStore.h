@@ -10,9 +10,6 @@ protected:
     /// replaces is whole at every moment, under its own name or, while the new one takes that, beside it.
     Url placeFile(const Url &url, bool replaces, qint64 size, const Sender &send, Error *error,
         const Progress &progress);
-    /// By way of a file of this device.
-    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
-        Error *error, const Progress &progress) override;
     Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
 
     bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;

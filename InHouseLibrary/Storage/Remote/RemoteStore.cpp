@@ -132,6 +132,17 @@ MappedFile RemoteStore::fetch(const Url &url, QString *cacheAbsolutePath, Error 
     return {};
 }
 
+Url RemoteStore::doCreateFileWithContents(const Url &url, const MappedFile &contents,
+    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    FileManager &files = FileManager::defaultManager();
+    const QString file = files.createTemporaryFile(tempPathForURL(url), error);
+    Url created;
+    if (!file.isNull() && files.writeFile(contents.view(), file, error))
+        created = doCreateFileFromURL(url, Url::fromFilePath(file, false), attributes, error, progress);
+    files.removeItem(file);
+    return created;
+}
+
 KTNSFileManager::Progress RemoteStore::newProgress(Transfer transfer, const Url &url) const {
     return transfer == Transfer::Reading    ? KTNSProgress::downloadingURLProgress(url)
            : transfer == Transfer::Creating ? KTNSProgress::uploadingURLProgress(url)

@@ -40,6 +40,9 @@ protected:
     /// copy in the web cache.
     MappedFile fetch(const Url &url, QString *cacheAbsolutePath, Error *error,
         const std::function<bool(const QString &file)> &write) const;
+    /// By way of a file of this device.
+    Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
+        Error *error, const Progress &progress) override;
     /// Named after the file that it moves.
     Progress newProgress(Transfer transfer, const Url &url) const override;
 

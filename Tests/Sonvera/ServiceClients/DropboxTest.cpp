@@ -3,11 +3,8 @@
 #include "Sonvera/ServiceClients/DropboxClient.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
-#include "Tests/Support/CloudServer.h"
-#include "Tests/Support/CloudStores.h"
-#include "Tests/Support/FileManagerContract.h"
-#include "Tests/Support/SimulatedAccounts.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Tests/Support/CloudStoreFixture.h"
 
 #include <QTemporaryDir>
 
@@ -18,122 +15,27 @@
 // The store and its client, with a made-up service at the other end.
 
 namespace {
-class DropboxTest : public testing::Test {
+class DropboxTest : public CloudStoreFixture {
 protected:
-    static void SetUpTestSuite() {
-        server = std::make_unique<CloudServer>();
+    DropboxTest()
+        : CloudStoreFixture({"dropbox", "api.dropboxapi.com/oauth2/token", "api.dropboxapi.com/2/files/"}) {
         ClassRegistry::shared().add("DropboxClient", [] {
             return std::make_shared<DropboxClient>(DropboxAddresses{
                 server->address("api.dropboxapi.com"), server->address("content.dropboxapi.com")});
         });
     }
-    static void TearDownTestSuite() { server.reset(); }
-    void SetUp() override {
-        server->control("clear");
-        root = accounts.add("dropbox", "ann", {"t", "r", std::nullopt});
-    }
 
-    static std::unique_ptr<CloudServer> server;
-    const SimulatedAccounts accounts;
     /// Each test has a client of its own.
     const std::shared_ptr<KTNSFileManagerDropbox> store = make<KTNSFileManagerDropbox>();
-    Url root;
 };
-std::unique_ptr<CloudServer> DropboxTest::server;
 
 TEST_F(DropboxTest, KeepsTheContract) {
-    offMainThread([&] {
-        expectFileManagerContract([&] {
-            server->control("clear");
-            server->control("pages", {{"size", 3}});
-            return StoreUnderTest{.manager = store,
-                .root = root,
-                .habits = StoreUnderTest::RefusesFileSystem | StoreUnderTest::RefusesAttributes |
-                          StoreUnderTest::MakesParents,
-                .pageSize = 3};
-        });
-    });
+    expectContract(store,
+        StoreUnderTest::RefusesFileSystem | StoreUnderTest::RefusesAttributes | StoreUnderTest::MakesParents);
 }
 
-TEST_F(DropboxTest, RenewsALoginOnceForAllWhoWaitForIt) {
-    server->control("expire");
-    offMainThread([&] {
-        constexpr int requests = 5;
-        std::atomic<int> successes = 0;
-        const auto queue = DispatchQueue::concurrent("requests");
-        for (int index = 0; index < requests; ++index)
-            queue->async([&] { successes += store->contentsOfDirectoryAtURL(root).has_value(); });
-        queue->drain();
-        EXPECT_EQ(successes, requests);
-    });
-    const QStringList requests = server->requests();
-    EXPECT_EQ(requests.filter("/oauth2/token").size(), 1);
-    EXPECT_LE(requests.filter("/list_folder").size(), 10);
-    const auto login = accounts.login("ann");
-    ASSERT_TRUE(login);
-    EXPECT_NE(login->accessToken, "t");
-    EXPECT_EQ(login->refreshToken, "r");
-    EXPECT_GT(login->expirationDate.value_or(Date()).secondsSinceNow(), 3600);
-
-    // It is the account's from now on, and is known to the client that has renewed it.
-    offMainThread([&] { EXPECT_TRUE(store->contentsOfDirectoryAtURL(root)); });
-    EXPECT_EQ(server->requests().size(), 1);
-}
-
-TEST_F(DropboxTest, ForgetsALoginOnlyWhenTheServiceTakesTheRefreshTokenNoMore) {
-    const struct {
-        const char *name;
-        QVariantMap fault;
-        bool isForgotten, wantsLogin;
-    } cases[] = {
-        {"the service fails", {{"status", 500}}, false, false},
-        {"the service is closed", {{"status", 404}}, false, false},
-        {"another key is wanted", {{"status", 401}, {"body", QVariantMap{{"error", "invalid_client"}}}},
-            false, true},
-        {"revoked", {}, true, true},
-    };
-    for (const auto &c : cases) {
-        SCOPED_TRACE(c.name);
-        SetUp();
-        server->control("expire");
-        if (c.isForgotten)
-            server->control("revoke");
-        QVariantMap fault = c.fault;
-        fault["on"] = "api.dropboxapi.com/oauth2/token";
-        if (!c.fault.isEmpty())
-            server->control("fault", fault);
-        Error error;
-        offMainThread([&] { EXPECT_FALSE(store->contentsOfDirectoryAtURL(root, &error)); });
-        EXPECT_EQ(error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired), c.wantsLogin)
-            << error.localizedDescription().toStdString();
-        EXPECT_EQ(!accounts.login("ann"), c.isForgotten);
-        // The next one begins anew, or asks for nothing any more.
-        server->requests();
-        offMainThread([&] { EXPECT_EQ(store->contentsOfDirectoryAtURL(root).has_value(), !c.isForgotten); });
-        EXPECT_EQ(server->requests().isEmpty(), c.isForgotten);
-    }
-    // Linked anew, it works at once.
-    server->control("clear");
-    accounts.setLogin(CloudLogin{"t", "r", std::nullopt}, "ann");
-    offMainThread([&] { EXPECT_TRUE(store->contentsOfDirectoryAtURL(root)); });
-}
-
-TEST_F(DropboxTest, WaitsAsLongAsTheServiceAsksFor) {
-    for (const int status : {429, 503})
-        server->control("fault", {{"on", "api.dropboxapi.com/2/files/"}, {"status", status},
-                                     {"headers", QVariantMap{{"Retry-After", "0.2"}}}});
-    const double start = MainLoop::shared().uptime();
-    offMainThread([&] { EXPECT_TRUE(store->contentsOfDirectoryAtURL(root)); });
-    EXPECT_GE(MainLoop::shared().uptime() - start, 0.4);
-
-    // Cancelling ends it at once.
-    server->control("fault", {{"on", "api.dropboxapi.com/2/files/"}, {"status", 429},
-                                 {"headers", QVariantMap{{"Retry-After", "200"}}}});
-    const auto progress = KTNSProgress::progress();
-    Error error;
-    const auto timer = MainLoop::shared().after(0.1, [&] { progress->cancel(); });
-    offMainThread([&] { EXPECT_FALSE(store->contentsOfDirectoryAtURL(root, &error, nullptr, progress)); });
-    EXPECT_TRUE(error.isCancelled());
+TEST_F(DropboxTest, KeepsLogins) {
+    expectLoginsToBeKept(store);
 }
 
 TEST_F(DropboxTest, GoesOnWithALargeFileWhereItStopped) {
@@ -179,6 +81,56 @@ TEST_F(DropboxTest, ReplacesARevisionAndKeepsWhatOthersHaveWritten) {
     });
 }
 
+TEST_F(DropboxTest, SaysWhyTheServiceRefuses) {
+    const struct {
+        int status;
+        QVariant body;
+        Error expected;
+    } cases[] = {
+        {400, "Error in call: OAuth token is malformed", Error::url(UrlError::UserAuthenticationRequired)},
+        {400, "Error in call: path", {KTNSFileManagerDropboxErrorDomain, 0, "Error in call: path"}},
+        {403, QVariantMap{{"error_summary", "no_permission/"}},
+            {KTNSFileManagerDropboxErrorDomain, 0, "no_permission/"}},
+        {409,
+            QVariantMap{{"error",
+                QVariantMap{{".tag", "path"}, {"path", QVariantMap{{".tag", "restricted_content"}}}}}},
+            {KTNSFileManagerDropboxErrorDomain, 1, "path"}},
+        {409, QVariantMap{{"error", QVariantMap{{".tag", "to"}, {"to", QVariantMap{{".tag", "conflict"}}}}}},
+            Error::cocoa(CocoaError::FileWriteFileExists)},
+        {409, QVariantMap{{"error", QVariantMap{{".tag", "from_lookup"}, {"from_lookup", "not_found"}}}},
+            Error::cocoa(CocoaError::FileNoSuchFile)},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.expected.localizedDescription().toStdString());
+        server->control("fault", {{"on", "api.dropboxapi.com/2/"}, {"status", c.status}, {"body", c.body}});
+        Error error;
+        offMainThread([&] {
+            EXPECT_FALSE(store->moveItemAtURL(
+                root.appendingPathComponent("a"), root.appendingPathComponent("b"), &error));
+        });
+        EXPECT_TRUE(error.is(c.expected.domain(), c.expected.code()));
+        if (error.domain() == KTNSFileManagerDropboxErrorDomain)
+            EXPECT_EQ(error.localizedDescription(), c.expected.localizedDescription());
+    }
+    Error error;
+    EXPECT_FALSE(store->contentsOfDirectoryAtURL(root, &error));
+    EXPECT_TRUE(error.isCancelled()) << "The main thread waits for nothing";
+}
+
+TEST_F(DropboxTest, TakesNoDateFromTheFuture) {
+    const auto date = [](const char *given, const char *received) {
+        return KTNSFileManagerDropbox::attributesFromMetadata(
+            {{".tag", "file"}, {"name", "a"}, {"client_modified", given}, {"server_modified", received}},
+            false)
+            .value(FileAttribute::modificationDate);
+    };
+    const QVariant early = QVariant::fromValue(Date(0)), late = QVariant::fromValue(Date(86400));
+    EXPECT_EQ(date("2001-01-01T00:00:00Z", "2001-01-02T00:00:00Z"), early);
+    EXPECT_EQ(date("2030-01-01T00:00:00Z", "2001-01-02T00:00:00Z"), late);
+    EXPECT_EQ(date("", "2001-01-02T00:00:00Z"), late);
+    EXPECT_FALSE(date("", "").isValid());
+}
+
 TEST_F(DropboxTest, FindsItemsPageByPage) {
     server->control("pages", {{"size", 2}});
     const struct {
@@ -192,6 +144,7 @@ TEST_F(DropboxTest, FindsItemsPageByPage) {
         {"by extension", "memo", "public.plain-text", {}, {"/in/memo 2.txt"}, 1},
         {"by text", {}, {}, "sound", {"/in/Memo 1.m4a", "/in/other"}, 2},
         {"by name and another text", "MÉMO", {}, "sound", {"/in/Memo 1.m4a"}, 2},
+        {"by type alone", {}, "public.plain-text", {}, {"/in/memo 2.txt", "/in/other"}, 0},
         {"nothing", "none", {}, {}, {}, 0},
     };
     offMainThread([&] {
