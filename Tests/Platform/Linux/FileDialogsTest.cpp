@@ -13,9 +13,17 @@ namespace {
 class Portal : public QDBusVirtualObject {
 public:
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
+        if (message.member() == u"Introspect")
+            return false;
+        if (message.member() == u"Close")
+            closed << message.path().section(u'/', -1);
         return connection.send(message.createReply(QVariant::fromValue(QDBusVariant(3u))));
     }
-    QString introspect(const QString &) const override { return {}; }
+    /// Two dialogs, and a wish to keep the machine awake.
+    QString introspect(const QString &) const override {
+        return u"<node name=\"qt12\"/><node name=\"t34\"/><node name=\"qt56\"/>"_qs;
+    }
+    QStringList closed;
 };
 } // namespace
 
@@ -38,10 +46,13 @@ TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
     EXPECT_TRUE(MainLoop::shared().runUntil(areQts, 60));
     Portal portal;
     auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_qs);
-    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_qs, &portal);
+    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_qs, &portal, QDBusConnection::SubPath);
     bus.registerService(u"org.freedesktop.portal.Desktop"_qs);
     FileDialogs::askPortal();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !areQts(); }, 60));
+    FileDialogs::closePortalDialogs();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return portal.closed.size() == 2; }, 60));
+    EXPECT_EQ(portal.closed, (QStringList{u"qt12"_qs, u"qt56"_qs}));
     daemon.kill();
     daemon.waitForFinished();
 }
