@@ -104,7 +104,10 @@ void LockView::setComplex(bool isComplex) {
 void LockView::layOut() {
     const int top = std::max((height() - Height) / 2, 0);
     const int room = std::min(width(), Width), left = (width() - room) / 2;
-    m_title->setGeometry(left, top + TitleTop, room, m_title->heightForWidth(room));
+    // A second line goes above the first: below is the code.
+    const int titleHeight = m_title->heightForWidth(room);
+    const int secondLine = titleHeight - m_title->heightForWidth(QWIDGETSIZE_MAX);
+    m_title->setGeometry(left, std::max(top + TitleTop - secondLine, 0), room, titleHeight);
     const int digitsWidth = LockDigitsField::digits * (BoxSize + BoxGap) - BoxGap;
     m_digits->setGeometry((width() - digitsWidth) / 2, top + InputTop, digitsWidth, BoxSize);
     m_text->setGeometry(left + TextMargin, top + InputTop, room - 2 * TextMargin, TextHeight);
