@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "InHouseLibrary/Usage/ReviewRequest.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
@@ -54,7 +55,12 @@ void MemoDetailsViewController::viewDidLoad() {
 
 void MemoDetailsViewController::viewDidAppear(bool animated) {
     KTUITableViewWithDatePickerViewController::viewDidAppear(animated);
-    if (std::exchange(m_hasShownTip, true) || !UserDefaults::isShowStartupTips())
+    if (std::exchange(m_hasShownTip, true))
+        return;
+    if (KT_needsRandomAskUserForReview())
+        KTUITipOverlayAskReview::presentAskForReviewWithStyle(
+            KTUITipOverlay::Style::InsideTop, view(), animated);
+    if (!UserDefaults::isShowStartupTips())
         return;
     // It lies over the end of the rows, so that nothing moves when it comes and goes.
     auto *tip = new KTUITipOverlay(view());

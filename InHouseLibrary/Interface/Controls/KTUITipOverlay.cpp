@@ -1,6 +1,8 @@
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
+#include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
+#include "InHouseLibrary/Usage/ReviewRequest.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/Theme.h"
@@ -293,29 +295,18 @@ void KTUITipOverlay::paintEvent(QPaintEvent *) {
 
 // The question for a review.
 
-static std::shared_ptr<KTUIReviewPrompting> &prompting() {
-    static std::shared_ptr<KTUIReviewPrompting> prompting;
-    return prompting;
-}
-
-void KTUITipOverlayAskReview::setPrompting(std::shared_ptr<KTUIReviewPrompting> newPrompting) {
-    prompting() = std::move(newPrompting);
-}
-
 void KTUITipOverlayAskReview::presentAskForReviewWithStyle(Style style, QWidget *relatedView, bool animated) {
-    if (!prompting())
-        return;
-    prompting()->optimizeFactor(QStringLiteral("ReviewInline"),
-        [style, view = QPointer(relatedView), animated](const KTUIReviewPrompting::Report &report) {
+    KTAKExpectation::sharedExpectation()->optimizeFactor(QStringLiteral("ReviewInline"),
+        [style, view = QPointer(relatedView), animated](const auto &observation) {
             if (view)
-                (new KTUITipOverlayAskReview(report))->presentWithStyle(style, view, animated);
+                (new KTUITipOverlayAskReview(observation))->presentWithStyle(style, view, animated);
             else
-                report(false, 0);
+                observation->reportResult(false, 0);
         });
 }
 
-KTUITipOverlayAskReview::KTUITipOverlayAskReview(KTUIReviewPrompting::Report report)
-    : m_report(std::move(report)) {
+KTUITipOverlayAskReview::KTUITipOverlayAskReview(std::shared_ptr<KTAKExpectationObservation> observation)
+    : m_observation(std::move(observation)) {
     setNextTipAfter(0);
     setDisappearAfter(10);
     setIcon({});
@@ -330,16 +321,15 @@ KTUITipOverlayAskReview::~KTUITipOverlayAskReview() {
 }
 
 void KTUITipOverlayAskReview::report(bool result) {
-    if (const auto tell = std::exchange(m_report, nullptr))
-        tell(result, 0);
+    if (const auto observation = std::exchange(m_observation, nullptr))
+        observation->reportResult(result, 0);
 }
 
 void KTUITipOverlayAskReview::touchedInside() {
-    if (!m_report)
+    if (!m_observation)
         return;
     report(true);
-    if (prompting())
-        prompting()->requestReview();
+    KT_requestReview();
 }
 
 void KTUITipOverlayAskReview::hideEvent(QHideEvent *event) {

@@ -7,6 +7,7 @@
 #include <QVariant>
 #include <QWidget>
 
+class KTAKExpectationObservation;
 class KTUITipOverlay;
 class QTextBrowser;
 
@@ -95,22 +96,10 @@ private:
     Animation m_animation;
 };
 
-/// Decides when a user is asked for a review, and learns from the answer.
-class KTUIReviewPrompting {
-public:
-    using Report = std::function<void(bool result, float desirability)>;
-    virtual ~KTUIReviewPrompting() = default;
-    /// Calls only if now is a good moment, on the main thread. The report takes the first answer.
-    virtual void optimizeFactor(const QString &factor, std::function<void(const Report &)> handler) = 0;
-    virtual void requestReview() = 0;
-};
-
 /// Asks for a review with a title and five stars.
 class KTUITipOverlayAskReview : public KTUITipOverlay {
 public:
-    /// Without one nobody is asked.
-    static void setPrompting(std::shared_ptr<KTUIReviewPrompting> prompting);
-    /// Shows the question if this is the moment. The strip deletes itself when it has gone.
+    /// Shows the question soon, if this is the moment. The strip deletes itself when it has gone.
     static void presentAskForReviewWithStyle(Style style, QWidget *relatedView, bool animated);
     ~KTUITipOverlayAskReview() override;
 
@@ -119,7 +108,8 @@ protected:
     void hideEvent(QHideEvent *event) override;
 
 private:
-    explicit KTUITipOverlayAskReview(KTUIReviewPrompting::Report report);
+    explicit KTUITipOverlayAskReview(std::shared_ptr<KTAKExpectationObservation> observation);
     void report(bool result);
-    KTUIReviewPrompting::Report m_report;
+    /// Null once it has heard of the result.
+    std::shared_ptr<KTAKExpectationObservation> m_observation;
 };

@@ -1,6 +1,10 @@
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Usage/Prompts/KTNSURLSessionService.h"
 #include "Tests/Support/InterfaceTest.h"
+
+#include <QJsonDocument>
 
 namespace {
 
@@ -82,40 +86,42 @@ TEST_F(TipOverlayTest, TheStripIsAsHighAsItsTipAndGoesAtATouch) {
     EXPECT_FALSE(tips->isVisible());
 }
 
-class Prompting : public KTUIReviewPrompting {
+/// Keeps what is posted, and has no models.
+class Service : public KTNSURLSessionService {
 public:
-    void optimizeFactor(const QString &factor, std::function<void(const Report &)> handler) override {
-        if (isRightMoment)
-            handler([this, factor](bool result, float) { told << QString("%1 %2").arg(factor).arg(result); });
+    void requestData(const HttpRequest &request, DataCompletion completion) override {
+        if (request.method == u"POST")
+            told << QJsonDocument::fromJson(request.body)["result"].toBool();
+        completion({}, {}, Error::url(UrlError::CannotFindHost));
     }
-    void requestReview() override { told << "review"; }
-    bool isRightMoment = true;
-    QStringList told;
+    QList<bool> told;
 };
 
 TEST_F(TipOverlayTest, AskingForAReviewReportsOnce) {
-    const auto prompting = std::make_shared<Prompting>();
+    const auto service = make<Service>();
+    KTNSURLSessionService::setSharedSession(service);
+    KTLibrarySettings::sharedSettings().setObject("https://maker.example", "ServicesURL");
     const auto ask = [&] {
-        prompting->told.clear();
         KTUITipOverlayAskReview::presentAskForReviewWithStyle(KTUITipOverlay::Style::Below, bar, false);
-        for (auto *child : window->findChildren<QWidget *>()) {
-            auto *strip = dynamic_cast<KTUITipOverlay *>(child);
-            if (strip && strip != tips && strip->isVisible())
-                return strip;
-        }
-        return static_cast<KTUITipOverlay *>(nullptr);
+        KTUITipOverlay *shown = nullptr;
+        MainLoop::shared().runUntil(
+            [&] {
+                for (auto *child : window->findChildren<QWidget *>()) {
+                    auto *strip = dynamic_cast<KTUITipOverlay *>(child);
+                    if (strip && strip != tips && strip->isVisible())
+                        shown = strip;
+                }
+                return shown != nullptr;
+            },
+            60);
+        return shown;
     };
-    EXPECT_FALSE(ask());
-    KTUITipOverlayAskReview::setPrompting(prompting);
     QTest::mousePress(ask(), Qt::LeftButton);
     settle(20);
-    EXPECT_EQ(prompting->told, (QStringList{"ReviewInline 1", "review"}));
+    EXPECT_EQ(service->told, QList<bool>{true});
     EXPECT_TRUE(ask());
     settle(11);
-    EXPECT_EQ(prompting->told, (QStringList{"ReviewInline 0"}));
-    prompting->isRightMoment = false;
-    EXPECT_FALSE(ask());
-    KTUITipOverlayAskReview::setPrompting(nullptr);
+    EXPECT_EQ(service->told, (QList<bool>{true, false}));
 }
 
 } // namespace
