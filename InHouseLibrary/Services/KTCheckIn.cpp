@@ -17,7 +17,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Identity.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 
 #include <QLocale>
@@ -31,6 +30,8 @@ const QString lastLoginDateKey = u"KTApplicationLastLoginDate"_qs;
 const QString signatureKey = u"signature"_qs;
 
 constexpr double Week = 7 * 24 * 60 * 60;
+/// Seconds: first the user gets the processor.
+constexpr double Delay = 0.5;
 
 QVariant librarySetting(const QString &key) {
     return KTLibrarySettings::sharedSettings().objectForKey(key);
@@ -99,15 +100,17 @@ void KTCheckIn::applicationDidStartWithCompletion(Completion completion) {
     const auto ask = [self = sharedFrom(this), completion = std::move(completion)] {
         requestHostName([=](const QString &hostName) { self->checkIn(hostName, completion); });
     };
-    // One without encryption is on this device.
-    if (service.scheme() == u"http")
-        return ask();
-    m_reachability = KTNSNetworkReachability::checkForReachableInternetConnection(
-        [ask](KTNSNetworkReachability::Status status) {
-            const bool isMobile = status == KTNSNetworkReachability::ReachableViaWWAN;
-            if (!isMobile || !KTNSNetworkReachability::isWWANProhibited())
-                ask();
-        });
+    m_delay = MainLoop::shared().after(Delay, [self = sharedFrom(this), service, ask] {
+        // One without encryption is on this device.
+        if (service.scheme() == u"http")
+            return ask();
+        self->m_reachability = KTNSNetworkReachability::checkForReachableInternetConnection(
+            [ask](KTNSNetworkReachability::Status status) {
+                const bool isMobile = status == KTNSNetworkReachability::ReachableViaWWAN;
+                if (!isMobile || !KTNSNetworkReachability::isWWANProhibited())
+                    ask();
+            });
+    });
 }
 
 void KTCheckIn::checkIn(const QString &hostName, const Completion &completion) {
@@ -118,20 +121,23 @@ void KTCheckIn::checkIn(const QString &hostName, const Completion &completion) {
     auto &defaults = Defaults::standard();
     const QVariant last = defaults.value(lastLoginDateKey);
     const bool isDue = !isDate(last) || -last.value<Date>().secondsSinceNow() > Week;
-    QVariantMap answer;
-    if (m_loginType == LoginType::Always || (m_loginType == LoginType::Weekly && isDue)) {
-        const quint32 salt = QRandomGenerator::global()->generate();
-        QVariantMap parameters = loginParameters(hostName);
-        parameters.insert({{u"v"_qs, u"2"_qs}, {u"salt"_qs, QString::number(qint32(salt))}});
-        defaults.set(lastLoginDateKey, QVariant::fromValue(Date::now()));
-        answer = verifiedAnswer(
-            KT_dataWithContentsOfURLShortTimeout(checkInURL(KT_parameterString(parameters))), salt);
-    }
+    if (m_loginType == LoginType::Never || (m_loginType == LoginType::Weekly && !isDue))
+        return didCheckIn({}, completion);
+    const quint32 salt = QRandomGenerator::global()->generate();
+    QVariantMap parameters = loginParameters(hostName);
+    parameters.insert({{u"v"_qs, u"2"_qs}, {u"salt"_qs, QString::number(qint32(salt))}});
+    defaults.set(lastLoginDateKey, QVariant::fromValue(Date::now()));
+    KT_requestDataShortTimeout(checkInURL(KT_parameterString(parameters)),
+        [self = sharedFrom(this), salt, completion](
+            const QByteArray &data) { self->didCheckIn(verifiedAnswer(data, salt), completion); });
+}
+
+void KTCheckIn::didCheckIn(const QVariantMap &answer, const Completion &completion) {
     {
         const std::lock_guard lock(monitor());
         m_loginDictionary = answer;
     }
-    defaults.synchronize();
+    Defaults::standard().synchronize();
     if (completion)
         MainLoop::shared().post([completion, answer] { completion(answer); });
 }
@@ -170,9 +176,10 @@ void KTCheckIn::presentTutorialFromViewController(
     requestHostName([present](const QString &hostName) {
         const QString question = format("%@?%@", librarySetting(u"TutorialURL"_qs).toString(),
             KT_parameterString(loginParameters(hostName)));
-        const QString answer =
-            QString::fromUtf8(KT_dataWithContentsOfURLShortTimeout(Url::fromString(question))).trimmed();
-        const Url page = answer.startsWith(u"http") ? Url::fromString(answer) : Url();
-        MainLoop::shared().post([present, page] { present(page); });
+        KT_requestDataShortTimeout(Url::fromString(question), [present](const QByteArray &data) {
+            const QString answer = QString::fromUtf8(data).trimmed();
+            const Url page = answer.startsWith(u"http") ? Url::fromString(answer) : Url();
+            MainLoop::shared().post([present, page] { present(page); });
+        });
     });
 }

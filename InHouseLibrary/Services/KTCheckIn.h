@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Foundation/Network/KTNSNetworkReachability.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
 
@@ -18,8 +19,8 @@ public:
 
     static const std::shared_ptr<KTCheckIn> &shared();
 
-    /// To be called at every start, on the main thread. Counts it, begins the usage reports, and asks as soon
-    /// as the internet can be reached; the completion comes then, on the main thread.
+    /// To be called at every start, on the main thread. Counts it, begins the usage reports, and asks soon,
+    /// or as soon as the internet can be reached; the completion comes then, on the main thread.
     void applicationDidStartWithCompletion(Completion completion);
     LoginType loginType() const { return m_loginType; }
     void setLoginType(LoginType type) { m_loginType = type; }
@@ -36,8 +37,10 @@ public:
 
 private:
     void checkIn(const QString &hostName, const Completion &completion);
+    void didCheckIn(const QVariantMap &answer, const Completion &completion);
 
     std::atomic<LoginType> m_loginType = LoginType::Always;
+    Timer m_delay;
     /// Waits for the internet.
     std::shared_ptr<KTNSNetworkReachability> m_reachability;
     // Guarded by the monitor.

@@ -4,8 +4,9 @@
 #include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
-#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Network/HttpTransfer.h"
 
 Url KT_servicesURLWithPath(const QString &path, const QString &query) {
     QString base = KTLibrarySettings::sharedSettings().objectForKey(u"ServicesURL"_qs).toString();
@@ -28,12 +29,27 @@ void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, qu
         KT_openURL(page);
 }
 
+void KT_requestDataShortTimeout(const Url &url, std::function<void(const QByteArray &)> completion) {
+    HttpTransferOptions options{{url}};
+    options.request.cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal;
+    options.request.timeoutSeconds = 10;
+    options.request.isSafeOnly = true;
+    HttpTransfer::create(options, {.finished = [completion = std::move(completion)](
+                                                   const Error &error, const QByteArray &data) {
+        completion(error ? QByteArray() : data);
+    }})->resume();
+}
+
 QByteArray KT_dataWithContentsOfURLShortTimeout(const Url &url) {
-    HttpRequest request{url};
-    request.cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal;
-    request.timeoutSeconds = 10;
-    request.isSafeOnly = true;
-    const auto download = make<KTNSURLDownload>(request);
-    download->setShowNetworkActivity(false);
-    return download->getSynchronousData();
+    struct Answer {
+        QByteArray data;
+        Semaphore came;
+    };
+    const auto answer = std::make_shared<Answer>();
+    KT_requestDataShortTimeout(url, [answer](const QByteArray &data) {
+        answer->data = data;
+        answer->came.signal();
+    });
+    answer->came.wait();
+    return answer->data;
 }

@@ -7,7 +7,6 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "InHouseLibrary/Usage/KTAKMatomoTracker.h"
 #include "InHouseLibrary/Usage/KTAKMixpanelHelper.h"
-#include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
@@ -83,8 +82,6 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
         list->setUseiCloud(UserDefaults::isUseiCloud());
         MemoFolders::setUseiCloud(UserDefaults::isUseiCloud());
         setUpAnalytics();
-        KTAKExpectation::sharedExpectation()->setupWithAppIdentifier(
-            Identity::name, {u"ReviewInline"_qs, u"ReviewCustom"_qs});
         if (KTAKAnalyticsHelper::canReport())
             m_usageChoice = Defaults::standard().follow(KTAKAnalyticsHelper::settingsKeys(), [] {
                 KTAKAnalyticsHelper::setEnabled(KTAKAnalyticsHelper::enabledFromUserDefaults());

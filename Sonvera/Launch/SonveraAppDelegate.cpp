@@ -13,6 +13,7 @@
 #include "InHouseLibrary/Services/RemoteMessages.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
 #include "Platform/Audio/AudioLibraries.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -238,6 +239,8 @@ void SonveraAppDelegate::showMessages() {
 }
 
 void SonveraAppDelegate::finishStartup() {
+    KTAKExpectation::sharedExpectation()->setupWithAppIdentifier(
+        Identity::name, {u"ReviewInline"_qs, u"ReviewCustom"_qs});
     DispatchQueue::global()->async(loadAudioLibraries);
     if (!SetupManager::sharedManager()->isFirstRun())
         serveMemos();

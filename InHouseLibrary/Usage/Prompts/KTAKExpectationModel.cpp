@@ -74,6 +74,8 @@ void KTAKExpectationModel::downloadModelIfNeededWithCompletion(Completion comple
     HttpRequest request{remoteModelURL()};
     if (!request.url)
         return didFinishModelUpdate(Error::url(UrlError::CannotFindHost), false);
+    // Somebody may be waiting for a good moment.
+    request.timeoutSeconds = 10;
     request.isSafeOnly = true;
     m_sessionService->requestData(request, postedWhileAlive(this, &KTAKExpectationModel::didReceiveList));
 }

@@ -40,6 +40,11 @@ void KTNSURLSessionService::requestData(const HttpRequest &request, DataCompleti
 void KTNSURLSessionService::requestDownload(const HttpRequest &request, DownloadCompletion completion) {
     const Url file = KT_sharedTemporaryFileURLWithName(request.url.lastPathComponent());
     start({.request = request, .destinationFile = file.path()},
-        [file, completion = std::move(completion)](const QByteArray &, const HttpResponse &response,
-            const Error &error) { completion(KT_fileExistsAtURL(file) ? file : Url(), response, error); });
+        [file, completion = std::move(completion)](
+            const QByteArray &, const HttpResponse &response, const Error &error) {
+            const bool isThere = KT_fileExistsAtURL(file);
+            if (!isThere)
+                KT_removeTemporaryFileURL(file);
+            completion(isThere ? file : Url(), response, error);
+        });
 }

@@ -41,6 +41,7 @@ protected:
         std::optional<QVariantMap> answer;
         KTCheckIn::shared()->applicationDidStartWithCompletion(
             [&](const QVariantMap &given) { answer = given; });
+        settle();
         EXPECT_TRUE(MainLoop::shared().runUntil([&] { return answer.has_value(); }, 60));
         EXPECT_EQ(answer, KTCheckIn::shared()->loginDictionary());
         return answer.value_or(QVariantMap());

@@ -1,10 +1,17 @@
 #include "Sonvera/Information/InfoViewController.h"
 
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Services/KTCheckIn.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Optional/MailComposer.h"
 #include "Sonvera/Information/HelpTOCController.h"
 #include "Sonvera/Information/RunningOperationsViewController.h"
 #include "SonveraShared/Model/Recording.h"
 #include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/PeerServer.h"
+#include "Tests/Support/QtPrinters.h"
 
 #include <QTextBlock>
 #include <QTextBrowser>
@@ -82,6 +89,42 @@ TEST_F(InformationTest, OperationsThatBeginAndEndStayInSight) {
     running.reset();
     settle();
     EXPECT_EQ(screen->rows().size(), 3);
+}
+
+struct Composer : Object, MailComposer {
+    void composeMail(const MailDraft &draft, std::function<void()>) override {
+        recipients = draft.recipients;
+    }
+    static inline QStringList recipients;
+};
+
+TEST_F(InformationTest, TheMakerMayOfferATutorialAndSupport) {
+    EXPECT_EQ(top<InfoViewController>()->tableView()->numberOfRows(1), 2);
+    const PeerServer services(u"maker-services"_qs);
+    auto &settings = KTLibrarySettings::sharedSettings();
+    settings.setObject(services.firstLine(), u"ServicesURL"_qs);
+    settings.setObject(services.firstLine() + "/tutorial", u"TutorialURL"_qs);
+    settings.setObject(u"help@example.com"_qs, u"SupportAddress"_qs);
+    ClassRegistry::shared().add(u"MailComposer"_qs, [] { return make<Composer>(); });
+    FileManager::defaultManager().writeFile(R"({"support": true})", services.folder().filePath(u"answer"_qs));
+    bool isAnswered = false;
+    KTCheckIn::shared()->applicationDidStartWithCompletion([&](const QVariantMap &) { isAnswered = true; });
+    settle();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isAnswered; }, 60));
+
+    stack->setViewControllers({make<InfoViewController>()});
+    settle();
+    // The service has no address for it.
+    choose({1, 2});
+    const auto alert = [&] { return dynamic_cast<AlertController *>(window->topViewController().get()); };
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return alert(); }, 60));
+    settle();
+    EXPECT_EQ(alert()->title(), u"No internet connection"_qs);
+    alert()->choose(alert()->actions()[0]);
+    settle();
+    choose({1, 0});
+    choose({0, top<HelpTOCController>()->tableView()->numberOfRows(0) - 1});
+    EXPECT_EQ(Composer::recipients, QStringList{u"help@example.com"_qs});
 }
 
 } // namespace
