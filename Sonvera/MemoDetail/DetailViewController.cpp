@@ -307,4 +307,9 @@ void DetailViewController::showContent() {
         m_details->setRecording(m_recording);
         frame->show(m_details->view());
     }
+    if (isAppeared() && seenChildren().contains(m_details))
+        m_details->beginAppearing(false);
+    else
+        m_details->beginDisappearing(Departure::Covered, false);
+    m_details->endAppearanceChange();
 }

@@ -55,7 +55,7 @@ void MemoDetailsViewController::viewDidLoad() {
 
 void MemoDetailsViewController::viewDidAppear(bool animated) {
     KTUITableViewWithDatePickerViewController::viewDidAppear(animated);
-    if (std::exchange(m_hasShownTip, true))
+    if (std::exchange(m_hasAppeared, true))
         return;
     if (KT_needsRandomAskUserForReview())
         KTUITipOverlayAskReview::presentAskForReviewWithStyle(

@@ -54,6 +54,6 @@ private:
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
     Observation m_settings;
-    bool m_isUpdatePending = false, m_hasShownTip = false;
+    bool m_isUpdatePending = false, m_hasAppeared = false;
     Timer m_saving;
 };
