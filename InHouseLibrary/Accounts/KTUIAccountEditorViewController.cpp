@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
@@ -41,13 +42,6 @@ bool isNameOfType(const QString &title) {
     const auto types = KTACAccountType::allAccountTypes();
     return std::any_of(types.begin(), types.end(),
         [&title](const auto &type) { return title == type->identifier() || title == type->name(); });
-}
-
-QString textOfFailure(const Error &error) {
-    return error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
-                   error.is(UrlErrorDomain, UrlError::UserCancelledAuthentication)
-               ? localizedText(QStringLiteral("Account-WrongLogin"))
-               : error.localizedDescription();
 }
 
 /// Tells of the sizes and the Escape keys that reach a widget.
@@ -625,7 +619,7 @@ void Editor::checkDidEnd(
     m_knownOptions = settableValues();
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(localizedText(QStringLiteral("CannotConnectToServer")),
-        textOfFailure(check->error()), Alert::Style::ActionSheet);
+        accountErrorText(check->error()), Alert::Style::ActionSheet);
     alert->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
     alert->presentFromViewController(sharedFrom(this), m_doneItem);
 }

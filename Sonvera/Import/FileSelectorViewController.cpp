@@ -1,5 +1,6 @@
 #include "Sonvera/Import/FileSelectorViewController.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
@@ -187,7 +188,7 @@ QVariant FileSelectorViewController::elementForRow(TableView *, const IndexPath 
 
 QString FileSelectorViewController::titleForFooter(TableView *, int) {
     if (m_listing.error)
-        return m_listing.error.localizedDescription();
+        return accountErrorText(m_listing.error);
     return m_progress || !m_listing.items.isEmpty() ? QString() : localizedText("Import-NoFiles");
 }
 

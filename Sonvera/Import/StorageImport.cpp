@@ -1,5 +1,6 @@
 #include "Sonvera/Import/StorageImport.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
@@ -11,10 +12,14 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/PendingImports.h"
 
+#include <QFile>
 #include <QFileInfo>
 
 namespace {
 using Entry = PendingImports::Entry;
+
+constexpr int FilesAtATime = 4;
+constexpr quint64 SmallFileBytes = 8 << 20;
 
 /// After which nothing else can be fetched from there either.
 bool isConnectionLost(const Error &error) {
@@ -35,6 +40,26 @@ bool isComplete(KTNSFileManager &store, const RemoteFile &file, const QString &p
                Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText("Import-Incomplete")));
 }
 
+/// The path of a copy; null on failure.
+QString fetchedFile(
+    KTNSFileManager &store, const RemoteFile &file, Error *error, const KTNSProgress::Pointer &progress) {
+    QString path;
+    if (file.sizeInBytes.value_or(SmallFileBytes) >= SmallFileBytes)
+        return store.contentsAtURL(file.url, error, &path, progress).isNull() ? QString() : path;
+    // Without a path, stores don't note the transfer for the next start, which takes longer than a small file
+    // itself. It is among the pending imports anyway.
+    const MappedFile contents = store.contentsAtURL(file.url, error, nullptr, progress);
+    path = store.tempPathForURL(file.url);
+    QFile copy(path);
+    if (!contents.isNull() && copy.open(QIODevice::WriteOnly) &&
+        copy.write(contents.view()) == contents.size() && copy.flush())
+        return path;
+    if (!contents.isNull())
+        fail(error, Error::cocoa(CocoaError::FileWriteUnknown, path));
+    copy.remove();
+    return {};
+}
+
 /// The copy that the end of an interrupted transfer has left, or null.
 QString copyOfResumed(const KTNSFileManager &store, const Entry &entry) {
     const QFileInfo copy(store.tempPathForURL(entry.file.url));
@@ -45,7 +70,7 @@ QString copyOfResumed(const KTNSFileManager &store, const Entry &entry) {
                : QString();
 }
 
-/// Fetches one file after the other, and makes memos of them meanwhile.
+/// Fetches some files at a time, and makes memos of them meanwhile.
 class Import {
 public:
     Import(const RecordingList::Pointer &list, const QList<Entry> &entries)
@@ -64,46 +89,59 @@ public:
 
     /// Not for the main thread.
     QList<Recording::Pointer> run() {
-        Error lost;
-        for (qsizetype i = 0; i < m_entries.size(); ++i) {
-            Error error = m_progress->isCanceled() ? Error::cocoa(CocoaError::UserCancelled) : lost;
-            const QString path = error ? QString() : fetch(m_entries[i], m_steps[i], &error);
-            if (!path.isNull()) {
-                m_queue->async([this, entry = m_entries[i], path] { take(entry, path); });
-                continue;
-            }
-            if (isConnectionLost(error))
-                lost = error;
-            m_steps[i]->setProgressFinishedWithError(error);
-            PendingImports::remove(m_entries[i].identifier);
-            if (!error.isCancelled())
-                addFailure(m_entries[i], error);
-        }
-        m_queue->drain();
+        for (qsizetype i = 0; i < m_entries.size(); ++i)
+            m_fetching->async([this, i] { fetchNext(m_entries[i], m_steps[i]); });
+        m_fetching->drain();
+        m_taking->drain();
         m_memosStep->setProgressFinishedWithError();
         MemoImport::tellFailures(m_failures);
         return m_memos;
     }
 
 private:
-    QString fetch(const Entry &entry, const KTNSProgress::Pointer &progress, Error *error) {
-        if (!entry.fetchedPath.isNull()) {
-            progress->setProgressFinishedWithError();
-            return entry.fetchedPath;
+    void fetchNext(const Entry &entry, const KTNSProgress::Pointer &progress) {
+        Error error = m_progress->isCanceled() ? Error::cocoa(CocoaError::UserCancelled) : lostConnection();
+        const QString path = error ? QString() : fetch(entry, progress, &error);
+        if (!path.isNull()) {
+            m_taking->async([this, entry, path] { take(entry, path); });
+            return;
         }
+        progress->setProgressFinishedWithError(error);
+        PendingImports::remove(entry.identifier);
+        const std::lock_guard lock(m_mutex);
+        if (isConnectionLost(error))
+            m_lostConnection = error;
+        if (!error.isCancelled())
+            m_failures << format("%@: %@", entry.file.name, accountErrorText(error));
+    }
+
+    Error lostConnection() {
+        const std::lock_guard lock(m_mutex);
+        return m_lostConnection;
+    }
+
+    QString fetch(const Entry &entry, const KTNSProgress::Pointer &progress, Error *error) {
         const auto type = entry.account->accountType();
         const auto store = type ? type->fileManagerForAccount(entry.account) : nullptr;
-        QString path = store ? copyOfResumed(*store, entry) : QString();
-        if (!path.isNull())
+        QString path = !entry.fetchedPath.isNull() ? entry.fetchedPath
+                       : store                     ? copyOfResumed(*store, entry)
+                                                   : QString();
+        if (!path.isNull()) {
             progress->setProgressFinishedWithError();
-        else if (!store)
+            return path;
+        }
+        if (!store) {
             fail(error,
                 Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText("Import-AccountGone")));
-        else if (store->contentsAtURL(entry.file.url, error, &path, progress).isNull() ||
-                 !isComplete(*store, entry.file, path, error))
-            path = QString();
+            return {};
+        }
+        path = fetchedFile(*store, entry.file, error, progress);
         if (path.isNull())
             return {};
+        if (!isComplete(*store, entry.file, path, error)) {
+            FileManager::defaultManager().removeItem(path);
+            return {};
+        }
         if (entry.file.modificationDate)
             FileManager::defaultManager().setAttributes(
                 {{FileAttribute::modificationDate, QVariant::fromValue(*entry.file.modificationDate)}}, path);
@@ -123,27 +161,25 @@ private:
             m_failures << format("%@: %@", entry.file.name, error.localizedDescription());
     }
 
-    void addFailure(const Entry &entry, const Error &error) {
-        const std::lock_guard lock(m_mutex);
-        m_failures << format("%@: %@", entry.file.name, error.localizedDescription());
-    }
-
     const RecordingList::Pointer m_list;
     const QList<Entry> m_entries;
     const KTNSProgress::Pointer m_progress;
     KTNSProgress::Pointer m_memosStep;
     QList<KTNSProgress::Pointer> m_steps;
-    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(QStringLiteral("Storage import"));
+    const std::shared_ptr<DispatchQueue> m_fetching =
+        DispatchQueue::concurrent(QStringLiteral("Storage import"), FilesAtATime);
+    const std::shared_ptr<DispatchQueue> m_taking = DispatchQueue::serial(QStringLiteral("Imported memos"));
     std::mutex m_mutex;
     // Guarded by the mutex.
     QList<Recording::Pointer> m_memos;
     QStringList m_failures;
+    Error m_lostConnection;
 };
 
-void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoImport::Completion completion) {
-    const auto import = std::make_shared<Import>(list, entries);
-    DispatchQueue::global()->async([import, completion = std::move(completion)] {
-        const auto memos = import->run();
+void run(const RecordingList::Pointer &list, const std::function<QList<Entry>()> &entries,
+    MemoImport::Completion completion) {
+    DispatchQueue::global()->async([list, entries, completion = std::move(completion)] {
+        const auto memos = Import(list, entries()).run();
         if (completion)
             MainLoop::shared().post([completion, memos] { completion(memos); });
     });
@@ -152,9 +188,12 @@ void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoIm
 
 void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer &account,
     const QList<RemoteFile> &files, MemoImport::Completion completion) {
-    QList<Entry> entries;
-    for (const RemoteFile &file : files)
-        entries << Entry{PendingImports::add(account, file), account, file};
+    const auto entries = [account, files] {
+        QList<Entry> entries;
+        for (const RemoteFile &file : files)
+            entries << Entry{PendingImports::add(account, file), account, file};
+        return entries;
+    };
     run(list, entries, std::move(completion));
 }
 
@@ -182,6 +221,6 @@ void StorageImport::resume(const RecordingList::Pointer &list) {
             entries << entry;
         }
         if (!entries.isEmpty())
-            run(list, entries, {});
+            run(list, [entries] { return entries; }, {});
     });
 }

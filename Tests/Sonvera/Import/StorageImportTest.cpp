@@ -31,6 +31,7 @@ protected:
         return {{FileAttribute::size, sound.size()}};
     }
     MappedFile doContents(const Url &url, Error *error, QString *cachePath, const Progress &) override {
+        const std::lock_guard lock(monitor());
         asked << url.lastPathComponent();
         if (url.lastPathComponent() == cutOffAt) {
             fail(error, Error::url(UrlError::NetworkConnectionLost));
@@ -104,11 +105,14 @@ TEST_F(StorageImportTest, MakesMemosOfWholeFilesOnly) {
 
 TEST_F(StorageImportTest, AsksNoMoreOfAServerThatHasGone) {
     server().cutOffAt = "2.m4a";
-    import({"1.m4a", "2.m4a", "3.m4a", "4.m4a"});
-    EXPECT_THAT(server().asked, ElementsAre("1.m4a", "2.m4a"));
-    EXPECT_THAT(titles(), ElementsAre("1"));
+    QStringList names;
+    for (int number = 1; number <= 40; ++number)
+        names << QString::number(number) + ".m4a";
+    import(names);
+    EXPECT_LT(server().asked.size(), 20);
+    EXPECT_EQ(titles().size(), server().asked.size() - 1);
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_EQ(alerts[0].count('\n'), 2);
+    EXPECT_TRUE(alerts[0].endsWith(" more.")) << qPrintable(alerts[0]);
 }
 
 TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
