@@ -78,8 +78,10 @@ void TableView::setRowHeight(int height, int texts) {
 }
 
 void TableView::setFooterView(QWidget *view) {
-    if (m_footerView && m_footerView != view)
+    if (m_footerView && m_footerView != view) {
+        m_footerView->hide();
         m_footerView->deleteLater();
+    }
     m_footerView = view;
     if (view) {
         view->setParent(viewport());

@@ -186,10 +186,13 @@ QVariant FileSelectorViewController::elementForRow(TableView *, const IndexPath 
     return m_listing.items.value(path.row).file.url.toString();
 }
 
+QString FileSelectorViewController::titleForHeader(TableView *, int) {
+    return m_listing.error ? accountErrorText(m_listing.error) : QString();
+}
+
 QString FileSelectorViewController::titleForFooter(TableView *, int) {
-    if (m_listing.error)
-        return accountErrorText(m_listing.error);
-    return m_progress || !m_listing.items.isEmpty() ? QString() : localizedText("Import-NoFiles");
+    const bool isEmpty = !m_progress && !m_listing.error && m_listing.items.isEmpty();
+    return isEmpty ? localizedText("Import-NoFiles") : QString();
 }
 
 int FileSelectorViewController::heightForRow(TableView *, const IndexPath &path) {

@@ -14,12 +14,15 @@ public:
     /// The account's own folder for a null one.
     void init(const KTACAccount::Pointer &account, const Url &folder, Chosen chosen);
 
+    bool isLoading() const { return bool(m_progress); }
+
     void viewDidLoad() override;
     void viewDidDisappear(Departure departure, bool animated) override;
 
     int numberOfRows(TableView *, int) override { return m_listing.error ? 1 : int(m_listing.items.size()); }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *, const IndexPath &path) override;
+    QString titleForHeader(TableView *, int section) override;
     QString titleForFooter(TableView *, int section) override;
     int heightForRow(TableView *, const IndexPath &path) override;
     bool shouldIndentWhileEditing(TableView *, const IndexPath &path) override;

@@ -176,13 +176,27 @@ QList<Url> filesIn(const QMimeData *data) {
 }
 } // namespace
 
-void MemoImport::tellFailures(const QStringList &failures) {
-    constexpr qsizetype MostLines = 8;
+void MemoImport::tellFailures(const QList<Failure> &failures) {
+    constexpr qsizetype MostNames = 8;
     if (failures.isEmpty())
         return;
-    QStringList lines = failures.first(std::min(failures.size(), MostLines));
-    if (failures.size() > MostLines)
-        lines << format(localizedText(u"Import-MoreFailed"_qs), qint64(failures.size() - MostLines));
+    const auto named = [](const QString &name, const QString &reason) {
+        return name.isNull() ? reason : format("%@: %@", name, reason);
+    };
+    QStringList names, lines;
+    for (const Failure &failure : failures.first(std::min(failures.size(), MostNames))) {
+        names << failure.name;
+        lines << named(failure.name, failure.reason);
+    }
+    const auto more = qint64(failures.size() - names.size());
+    const QString rest = more > 0 ? format(localizedText(u"Import-MoreFailed"_qs), more) : QString();
+    // What hit all of them is told once.
+    const bool isCommon = std::all_of(failures.begin(), failures.end(),
+        [&](const Failure &failure) { return failure.reason == failures.first().reason; });
+    if (isCommon)
+        lines = {named(names.join(u", "_qs) + (more > 0 ? u" "_qs + rest : rest), failures.first().reason)};
+    else if (more > 0)
+        lines << rest;
     ModelAlert{localizedText(u"Import-FailedTitle"_qs), lines.join(u'\n'), {}}.present();
 }
 
@@ -206,7 +220,7 @@ void MemoImport::importFiles(
             total += KT_sizeOfItemAtURL(url);
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         QList<Recording::Pointer> memos;
-        QStringList failures;
+        QList<Failure> failures;
         for (const Url &url : files) {
             if (progress->isCanceled())
                 break;
@@ -219,7 +233,7 @@ void MemoImport::importFiles(
             if (memo)
                 memos.append(memo);
             else if (!progress->isCanceled())
-                failures.append(format("%@: %@", url.lastPathComponent(), error.localizedDescription()));
+                failures.append({url.lastPathComponent(), error.localizedDescription()});
             done += KT_sizeOfItemAtURL(url);
         }
         progress->setProgressFinishedWithError();
@@ -259,7 +273,7 @@ void MemoImport::importData(
         if (!memo) {
             if (!folder.isNull())
                 FileManager::defaultManager().removeItem(folder);
-            tellFailures({error.localizedDescription()});
+            tellFailures({{QString(), error.localizedDescription()}});
         }
         if (completion)
             MainLoop::shared().post([completion, memo] {

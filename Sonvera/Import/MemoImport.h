@@ -23,9 +23,13 @@ void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Co
 bool canImport(const QMimeData *data);
 void importData(const RecordingList::Pointer &list, const QMimeData *data, Completion completion = {});
 
-/// One alert for the files that weren't imported; each line names one and says why. None for no lines. From
-/// any thread.
-void tellFailures(const QStringList &failures);
+struct Failure {
+    /// Of the file; null where it has none.
+    QString name;
+    QString reason;
+};
+/// One alert for all files that weren't imported, none for none. From any thread.
+void tellFailures(const QList<Failure> &failures);
 
 /// Makes a memo of a file of the application's own, whose name is to be `name`, and moves it there. When it
 /// holds sound, `prepare` is called first; if that answers false, there is no memo. Null with an error on

@@ -8,7 +8,6 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/PendingImports.h"
 
@@ -112,7 +111,7 @@ private:
         if (isConnectionLost(error))
             m_lostConnection = error;
         if (!error.isCancelled())
-            m_failures << format("%@: %@", entry.file.name, accountErrorText(error));
+            m_failures << MemoImport::Failure{entry.file.name, accountErrorText(error)};
     }
 
     Error lostConnection() {
@@ -158,7 +157,7 @@ private:
         if (memo)
             m_memos << memo;
         else
-            m_failures << format("%@: %@", entry.file.name, error.localizedDescription());
+            m_failures << MemoImport::Failure{entry.file.name, error.localizedDescription()};
     }
 
     const RecordingList::Pointer m_list;
@@ -172,7 +171,7 @@ private:
     std::mutex m_mutex;
     // Guarded by the mutex.
     QList<Recording::Pointer> m_memos;
-    QStringList m_failures;
+    QList<MemoImport::Failure> m_failures;
     Error m_lostConnection;
 };
 

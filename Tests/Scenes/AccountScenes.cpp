@@ -3,9 +3,11 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUIAccountSelectorViewController.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
-#include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Import/FileSelectorViewController.h"
 
 namespace {
 KTACAccount::Pointer makeAccount(
@@ -75,4 +77,74 @@ const auto showAccounts = [](Stage &stage, bool isEditing, bool isEmpty = false)
 const Scene accounts("accounts", [](Stage &stage) { showAccounts(stage, false); });
 const Scene editedAccounts("accounts-editing", [](Stage &stage) { showAccounts(stage, true); });
 const Scene noAccounts("accounts-none", [](Stage &stage) { showAccounts(stage, false, true); });
+
+/// A server whose folders are read from a list, or don't answer.
+class SampleServer : public KTNSFileManager {
+protected:
+    std::optional<QStringList> doContentsOfDirectory(
+        const Url &url, Error *error, AttributesList *attributes, const Progress &) override {
+        if (url.path().contains("Lost")) {
+            fail(error, Error::url(UrlError::CannotConnectToHost));
+            return std::nullopt;
+        }
+        struct File {
+            const char *name;
+            int daysAgo;
+            int megabytes;
+        };
+        const QList<File> files = {{"2025", 0, 0}, {"Raw takes", 0, 0}, {"Dam keeper, part 1.m4a", 11, 18},
+            {"Dam keeper, part 2.m4a", 11, 21}, {"Field test.wav", 17, 96},
+            {"Marta Olsen, first call.mp3", 24, 9}, {"Room tone.wav", 25, 12},
+            {"Village archive.m4a", 31, 33}, {"Water mill.m4a", 36, 7}};
+        QStringList names;
+        for (const File &file : files) {
+            names << QString::fromUtf8(file.name);
+            QVariantMap entry = {{KTNSFileName, names.last()},
+                {FileAttribute::type,
+                    file.megabytes ? FileAttribute::typeRegular : FileAttribute::typeDirectory}};
+            if (file.megabytes) {
+                entry.insert(FileAttribute::size, file.megabytes * 1000000);
+                entry.insert(FileAttribute::modificationDate,
+                    QVariant::fromValue(Date::now().addingSeconds(-86400.0 * file.daysAgo)));
+            }
+            attributes->append(entry);
+        }
+        return names;
+    }
+};
+
+class SampleType : public KTACAccountType {
+public:
+    QString identifier() const override { return "Sample"; }
+    QString schemeForAccount(const Account &) const override { return "sample"; }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
+        return make<SampleServer>();
+    }
+};
+
+std::shared_ptr<FileSelectorViewController> showFiles(Stage &stage, const QString &folder) {
+    KTACAccountType::registerAccountType(make<SampleType>());
+    const auto ground = make<ViewController>();
+    stage.show(ground);
+    const auto account = makeAccount("Sample", "Home server", "a");
+    const auto navigation =
+        make<NavigationController>(make<FileSelectorViewController>(account, Url(), [](const auto &) {}));
+    const auto files = make<FileSelectorViewController>(
+        account, Url::fromString("sample://a/" + folder + '/'), [](const auto &) {});
+    files->setTitle(folder);
+    navigation->push(files, false);
+    ground->present(navigation);
+    stage.wait();
+    MainLoop::shared().runUntil([&files] { return !files->isLoading(); }, 20);
+    return files;
+}
+
+const Scene files("import", [](Stage &stage) {
+    const auto files = showFiles(stage, "Interviews");
+    for (const int row : {2, 3, 5}) {
+        files->tableView()->selectRow({0, row});
+        files->didSelectRow(files->tableView(), {0, row});
+    }
+});
+const Scene noServer("import-failed", [](Stage &stage) { showFiles(stage, "Lost"); });
 } // namespace

@@ -112,7 +112,7 @@ TEST_F(StorageImportTest, AsksNoMoreOfAServerThatHasGone) {
     EXPECT_LT(server().asked.size(), 20);
     EXPECT_EQ(titles().size(), server().asked.size() - 1);
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts[0].endsWith(" more.")) << qPrintable(alerts[0]);
+    EXPECT_TRUE(alerts[0].contains(" more: ")) << qPrintable(alerts[0]);
 }
 
 TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
