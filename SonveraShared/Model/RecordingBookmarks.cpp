@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -414,5 +415,14 @@ bool Recording::audioFileStillExists() const {
     }
     if (current)
         files.append(current);
-    return files.isEmpty() || !std::all_of(files.begin(), files.end(), hasMemoFileGone);
+    // A file of the same name in the other Unicode form may be another memo's.
+    const auto list = recordingList();
+    const auto isOthers = [&](const Url &url) {
+        const QString found = textOf(systemPath(url.path())), name = found.mid(found.lastIndexOf(u'/') + 1);
+        const auto owner =
+            list && name != url.lastPathComponent() ? list->recordingForFileName(name) : nullptr;
+        return owner && owner.get() != this && owner->fileName() == name;
+    };
+    return files.isEmpty() || !std::all_of(files.begin(), files.end(),
+                                  [&](const Url &url) { return hasMemoFileGone(url) || isOthers(url); });
 }

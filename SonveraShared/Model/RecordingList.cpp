@@ -177,10 +177,15 @@ Recording::Pointer RecordingList::recordingForFileName(const QString &fileName) 
 }
 
 Recording::Pointer RecordingList::recordingForURL(const Url &url) const {
-    for (const auto &recording : m_index.recordingsForFileName(url.lastPathComponent()))
-        if (recording->containsURL(url))
+    Recording::Pointer found;
+    for (const auto &recording : m_index.recordingsForFileName(url.lastPathComponent())) {
+        // Of a name in two Unicode forms, each is its own memo's.
+        if (recording->currentURL() == url)
             return recording;
-    return nullptr;
+        if (!found && recording->containsURL(url))
+            found = recording;
+    }
+    return found;
 }
 
 bool RecordingList::isFileUsed(const Url &url, const Recording *besides) const {

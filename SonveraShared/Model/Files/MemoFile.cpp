@@ -70,6 +70,12 @@ bool isSameFileName(const QString &one, const QString &other) {
            one.normalized(QString::NormalizationForm_C) == other.normalized(QString::NormalizationForm_C);
 }
 
+bool isSameFile(const Url &one, const Url &other) {
+    const QString path = one.path(), otherPath = other.path();
+    return path == otherPath ||
+           (isSameFileName(path, otherPath) && numberOfFile(one) == numberOfFile(other));
+}
+
 QString titleForFileName(const QString &name) {
     return Paths::deletingPathExtension(name).replace(u'_', u':');
 }

@@ -27,6 +27,8 @@ struct MemoFile {
 };
 /// In either Unicode form: programs and file systems change one into the other.
 bool isSameFileName(const QString &one, const QString &other);
+/// Whether both places are one: files that other programs have made may have both forms of a name.
+bool isSameFile(const Url &one, const Url &other);
 /// What a memo is called whose file says nothing.
 QString titleForFileName(const QString &name);
 

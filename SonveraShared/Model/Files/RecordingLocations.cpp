@@ -1,25 +1,12 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Files/CloudContainer.h"
-#include "Platform/Files/Containers.h"
-#include "Platform/Files/FileTree.h"
-#include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
-
-namespace {
-
-QString comparablePath(const Url &url) {
-    return url.path().normalized(QString::NormalizationForm_C);
-}
-
-} // namespace
 
 Url Recording::localURL() const {
     const QString name = fileName();
@@ -174,8 +161,7 @@ bool Recording::containsFileName(const QString &fileName) const {
 bool Recording::containsURL(const Url &url) const {
     if (!url)
         return false;
-    const QString path = comparablePath(url);
     const QList<Url> urls = usedURLs() + QList<Url>{currentURL()};
     return std::any_of(
-        urls.begin(), urls.end(), [&](const Url &used) { return used && comparablePath(used) == path; });
+        urls.begin(), urls.end(), [&](const Url &used) { return used && isSameFile(used, url); });
 }

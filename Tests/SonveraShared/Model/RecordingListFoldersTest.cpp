@@ -117,6 +117,39 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
 }
 
+TEST_F(RecordingListFoldersTest, NamesThatDifferInTheirUnicodeFormAreTwoMemos) {
+    const QString composed = u"Caf\u00e9.m4a"_qs, decomposed = u"Cafe\u0301.m4a"_qs;
+    put(local(decomposed));
+    scan();
+    // A single file is found in either form.
+    EXPECT_EQ(list->recordingForFileName(composed), list->recordingForFileName(decomposed));
+    put(local(composed));
+    for (int start = 0; start < 2; ++start) {
+        scan();
+        ASSERT_EQ(list->count(), 2);
+        const auto one = list->recordingForFileName(composed), other = list->recordingForFileName(decomposed);
+        ASSERT_TRUE(one && other);
+        EXPECT_NE(one, other);
+        EXPECT_EQ(one->fileName(), composed);
+        EXPECT_EQ(other->fileName(), decomposed);
+        list = make<RecordingListWithDBStorage>(path);
+        settle();
+    }
+    // Whichever goes, the other one's file isn't taken for it.
+    ASSERT_TRUE(QFile::remove(local(composed)));
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->recordingForFileName(composed)->fileName(), decomposed);
+    put(local(composed));
+    scan();
+    ASSERT_EQ(list->count(), 2);
+    list->eraseAndRemoveRecording(list->recordingForFileName(decomposed));
+    settle();
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->recordingForFileName(decomposed)->fileName(), composed);
+}
+
 TEST_F(RecordingListFoldersTest, ReadsAFileAgainThatWasStillBeingWritten) {
     QFile whole(sound), file(local(u"Slow.m4a"_qs));
     ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
