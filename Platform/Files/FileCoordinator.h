@@ -13,8 +13,11 @@ class DispatchQueue;
 class FilePresenter {
 public:
     virtual ~FilePresenter() = default;
-    /// Null while it presents nothing.
+    /// Null while it presents nothing. What isn't there yet is followed once it is; the first notice is then
+    /// that it has changed.
     virtual Url presentedItemUrl() const = 0;
+    /// More of them, for one who wants to hear of several folders.
+    virtual QList<Url> otherPresentedItemUrls() const { return {}; }
     virtual std::shared_ptr<DispatchQueue> presentedItemQueue() const = 0;
 
     /// What a presenter wants to do when it has its file back; may be empty. Comes on its queue.

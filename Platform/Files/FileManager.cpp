@@ -351,6 +351,11 @@ QStringList FileManager::contentsOfFolder(const QString &path, Error *error) con
     return result;
 }
 
+static FolderFile fileOf(const QByteArray &name, const struct stat &status) {
+    const auto &[seconds, nanoseconds] = status.st_mtim;
+    return {textOf(name), Date::since1970(double(seconds) + double(nanoseconds) / 1e9), status.st_ino};
+}
+
 std::optional<QList<FolderFile>> FileManager::filesInFolder(const QString &path, Error *error) const {
     const QByteArray folder = systemPath(path);
     QList<QByteArray> names;
@@ -368,12 +373,18 @@ std::optional<QList<FolderFile>> FileManager::filesInFolder(const QString &path,
         // One that has just gone is none.
         if (::fstatat(descriptor, name.constData(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
             S_ISREG(status.st_mode) && isText(folder, name))
-            files.append({textOf(name),
-                Date::since1970(double(status.st_mtim.tv_sec) + double(status.st_mtim.tv_nsec) / 1e9),
-                status.st_ino});
+            files.append(fileOf(name, status));
     }
     ::close(descriptor);
     return files;
+}
+
+std::optional<FolderFile> FileManager::file(const QString &path) const {
+    const QByteArray item = systemPath(path);
+    struct stat status;
+    if (!isThere(item, &status) || !S_ISREG(status.st_mode))
+        return {};
+    return fileOf(item.mid(item.lastIndexOf('/') + 1), status);
 }
 
 QStringList FileManager::subpaths(const QString &path, Error *error) const {

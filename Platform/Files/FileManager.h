@@ -65,6 +65,8 @@ public:
     QStringList contentsOfFolder(const QString &path, Error *error = nullptr) const;
     /// Its regular files, in no order. Opens none; for folders of many thousands. Nothing on failure.
     std::optional<QList<FolderFile>> filesInFolder(const QString &path, Error *error = nullptr) const;
+    /// The same of one of them. Nothing for what isn't a regular file.
+    std::optional<FolderFile> file(const QString &path) const;
     /// All items below, as relative paths, a folder before its content. Links are not followed.
     QStringList subpaths(const QString &path, Error *error = nullptr) const;
     /// Attributes of the item itself, not of what a link points to. Empty on failure.

@@ -13,6 +13,14 @@ void runOn(const std::shared_ptr<DispatchQueue> &queue, std::function<void()> jo
         queue->async(std::move(job));
 }
 
+/// The one around the item, or the first above it that exists.
+QByteArray nearestFolder(const QByteArray &path) {
+    QByteArray folder = parentOf(path);
+    while (folder.size() > 1 && !isThere(folder))
+        folder = parentOf(folder);
+    return folder;
+}
+
 /// One presenter's answer to a request. One that never comes, because the presenter has died or has dropped
 /// the block, counts as a yes.
 class Answer {
@@ -49,8 +57,7 @@ std::shared_ptr<FileWatcher> FilePresenterList::watcher() {
 
 void FilePresenterList::add(const std::shared_ptr<FilePresenter> &presenter) {
     remove(presenter.get());
-    const Url url = presenter->presentedItemUrl();
-    Entry entry = {presenter.get(), presenter, presenter->presentedItemQueue(), {}, {}, {}, {}};
+    const std::vector<Entry> entries = entriesOf(presenter);
     std::shared_ptr<FileWatcher> watcher;
     {
         const std::lock_guard lock(m_mutex);
@@ -58,17 +65,72 @@ void FilePresenterList::add(const std::shared_ptr<FilePresenter> &presenter) {
             m_watcher = std::make_shared<FileWatcher>([this](const FileEvent &event) { tell(event); });
         watcher = m_watcher;
     }
-    if (url.isFileUrl()) {
-        entry.path = canonicalPath(url.path());
-        entry.givenPath = url.path();
-        struct stat status;
-        if (watcher->watch(parentOf(entry.path), false))
-            entry.watchedParent = parentOf(entry.path);
-        if (isThere(entry.path, &status) && S_ISDIR(status.st_mode) && watcher->watch(entry.path, true))
-            entry.watchedFolder = entry.path;
+    // Not of what happened before; but what happens while the folders are being watched leads to another
+    // look.
+    watcher->catchUp([&] {
+        const std::lock_guard lock(m_mutex);
+        m_entries.insert(m_entries.end(), entries.begin(), entries.end());
+    });
+    watch(presenter);
+}
+
+std::vector<FilePresenterList::Entry> FilePresenterList::entriesOf(
+    const std::shared_ptr<FilePresenter> &presenter) {
+    std::vector<Entry> entries;
+    for (const Url &url : QList<Url>{presenter->presentedItemUrl()} + presenter->otherPresentedItemUrls()) {
+        const bool isFile = url.isFileUrl();
+        entries.push_back({presenter.get(), presenter, presenter->presentedItemQueue(),
+            isFile ? canonicalPath(url.path()) : QByteArray(), isFile ? url.path() : QString(), {}, {}});
     }
-    const std::lock_guard lock(m_mutex);
-    m_entries.push_back(entry);
+    return entries;
+}
+
+void FilePresenterList::watch(const std::shared_ptr<FilePresenter> &presenter) {
+    std::vector<Entry> entries = entriesOf(presenter);
+    for (Entry &entry : entries)
+        if (!entry.path.isEmpty())
+            watch(entry);
+    {
+        // The former ones are watched until the new ones are, so that nothing slips in between.
+        const std::lock_guard lock(m_mutex);
+        const auto former = std::stable_partition(m_entries.begin(), m_entries.end(),
+            [&](const Entry &entry) { return entry.key != presenter.get(); });
+        // Unless it has been removed meanwhile.
+        if (former != m_entries.end()) {
+            std::vector<Entry> replaced(former, m_entries.end());
+            m_entries.erase(former, m_entries.end());
+            m_entries.insert(m_entries.end(), entries.begin(), entries.end());
+            entries = std::move(replaced);
+        }
+    }
+    for (const Entry &entry : entries)
+        stopWatching(entry);
+}
+
+void FilePresenterList::watch(Entry &entry) {
+    const std::shared_ptr<FileWatcher> watcher = this->watcher();
+    // Folders may come and go between the look and the watch.
+    for (QByteArray folder = nearestFolder(entry.path); folder != entry.watchedParent;
+         folder = nearestFolder(entry.path)) {
+        stopWatching(entry);
+        entry.watchedParent = watcher->watch(folder, false) ? folder : QByteArray();
+        if (entry.watchedParent.isEmpty() && isThere(folder))
+            break;
+    }
+    struct stat status;
+    if (isThere(entry.path, &status) && S_ISDIR(status.st_mode) && watcher->watch(entry.path, true))
+        entry.watchedFolder = entry.path;
+}
+
+void FilePresenterList::watchAnew(const Entry &entry, Notice then) {
+    entry.queue->async([this, weak = entry.presenter, then = std::move(then)] {
+        const auto presenter = weak.lock();
+        if (!presenter)
+            return;
+        watch(presenter);
+        if (then)
+            then(*presenter);
+    });
 }
 
 bool FilePresenterList::remove(const FilePresenter *presenter) {
@@ -243,8 +305,13 @@ void FilePresenterList::tell(FileEvent event) {
                        return path == event.path || isBelow(event.path, path);
                    });
         });
-        if (isItsOwn || entry.path.isEmpty())
+        if (entry.path.isEmpty())
             continue;
+        if (isItsOwn) {
+            if (isOnTheWay(entry, event))
+                watchAnew(entry, {});
+            continue;
+        }
         if (event.kind == FileEvent::Kind::Moved)
             tellMove(entry, event);
         else
@@ -280,9 +347,8 @@ void FilePresenterList::tellMove(Entry &entry, const FileEvent &event) {
             if (!presenter)
                 return;
             presenter->presentedItemDidMove(url);
-            // It may have a new folder to be watched, unless it has been removed meanwhile.
-            if (remove(presenter.get()))
-                add(presenter);
+            // It may have a new folder to be watched.
+            watch(presenter);
         });
         return;
     }
@@ -293,18 +359,29 @@ void FilePresenterList::tellMove(Entry &entry, const FileEvent &event) {
                         FilePresenter &presenter) { presenter.presentedSubitemDidMove(from, to); });
     else if (leaves)
         tellOther(entry, {FileEvent::Kind::Removed, event.path, {}});
-    else if (arrives || entry.path == event.newPath)
+    else if (arrives || entry.path == event.newPath || isBelow(entry.path, event.newPath))
         tellOther(entry, {FileEvent::Kind::Appeared, event.newPath, {}});
 }
 
+bool FilePresenterList::isOnTheWay(const Entry &entry, const FileEvent &event) {
+    return event.kind != FileEvent::Kind::Changed &&
+           (entry.path == event.path || isBelow(entry.path, event.path));
+}
+
 void FilePresenterList::tellOther(const Entry &entry, const FileEvent &event) {
-    if (entry.path == event.path ||
-        (event.kind == FileEvent::Kind::Removed && isBelow(entry.path, event.path)))
+    if (isOnTheWay(entry, event)) {
+        const bool isGone = event.kind == FileEvent::Kind::Removed;
+        watchAnew(entry, [isGone, path = entry.path](FilePresenter &presenter) {
+            if (isGone || isThere(path))
+                presenter.presentedItemDidChange();
+        });
+    } else if (entry.path == event.path) {
         tell(entry, [](FilePresenter &presenter) { presenter.presentedItemDidChange(); });
-    else if (isBelow(event.path, entry.path) && event.kind == FileEvent::Kind::Appeared)
+    } else if (isBelow(event.path, entry.path) && event.kind == FileEvent::Kind::Appeared) {
         tell(entry, [url = urlFor(entry, event.path)](
                         FilePresenter &presenter) { presenter.presentedSubitemDidAppear(url); });
-    else if (isBelow(event.path, entry.path))
+    } else if (isBelow(event.path, entry.path)) {
         tell(entry, [url = urlFor(entry, event.path)](
                         FilePresenter &presenter) { presenter.presentedSubitemDidChange(url); });
+    }
 }

@@ -29,7 +29,8 @@ private:
         QByteArray path;
         /// The same as the presenter writes it, perhaps through links.
         QString givenPath;
-        // What is watched for it: the folder around the item, and the item where it is a folder.
+        // What is watched for it: the folder around the item, or the nearest one that exists, and the item
+        // where it is a folder.
         QByteArray watchedParent;
         QByteArray watchedFolder;
     };
@@ -38,15 +39,24 @@ private:
         std::weak_ptr<FilePresenter> presenter;
         std::vector<QByteArray> paths;
     };
-    static Url urlFor(const Entry &entry, const QByteArray &path);
     using Notice = std::function<void(FilePresenter &)>;
+    static Url urlFor(const Entry &entry, const QByteArray &path);
 
     std::shared_ptr<FileWatcher> watcher();
+    /// What it presents now, not watched yet.
+    static std::vector<Entry> entriesOf(const std::shared_ptr<FilePresenter> &presenter);
+    /// Does nothing for one that isn't there any more.
+    void watch(const std::shared_ptr<FilePresenter> &presenter);
+    void watch(Entry &entry);
     void stopWatching(const Entry &entry);
+    /// Other folders may have come into being on the way to what it presents, or have gone. On its queue.
+    void watchAnew(const Entry &entry, Notice then);
     void tell(FileEvent event);
     static void tell(const Entry &entry, Notice notice);
     void tellMove(Entry &entry, const FileEvent &event);
     void tellOther(const Entry &entry, const FileEvent &event);
+    /// Whether the item, or a folder above it, came or went.
+    static bool isOnTheWay(const Entry &entry, const FileEvent &event);
 
     /// Never held while the watcher is called, which holds a lock of its own when it calls tell().
     std::mutex m_mutex;

@@ -137,7 +137,7 @@ struct FileWatcher::Private {
                 continue;
             }
             if (event->mask & IN_IGNORED) {
-                folders.erase(event->watch);
+                tellLost(event->watch);
                 continue;
             }
             if (event->name.isEmpty() || !folders.contains(event->watch))
@@ -156,6 +156,18 @@ struct FileWatcher::Private {
             }
             tell(*event);
         }
+    }
+
+    /// The folder itself has gone. The one around it tells that, where it's watched, too.
+    void tellLost(int watch) {
+        const auto lost = folders.find(watch);
+        if (lost == folders.end())
+            return;
+        const QByteArray path = lost->second.path;
+        folders.erase(lost);
+        if (std::none_of(folders.begin(), folders.end(),
+                [parent = parentOf(path)](const auto &folder) { return folder.second.path == parent; }))
+            handler({FileEvent::Kind::Removed, path, {}});
     }
 
     void tell(const Event &event) {

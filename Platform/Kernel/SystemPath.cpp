@@ -99,15 +99,19 @@ bool isBelow(const QByteArray &path, const QByteArray &folder) {
     return path.size() > folder.size() && path.startsWith(folder) && path.at(folder.size()) == '/';
 }
 
-QByteArray canonicalPath(const QString &path) {
-    const QByteArray item = systemPath(QDir::cleanPath(QDir::current().absoluteFilePath(path)));
+/// Without its last part, which may be a link, and as far as there is anything.
+static QByteArray withoutLinks(const QByteArray &item) {
     if (item.size() <= 1)
         return item;
     char parent[PATH_MAX];
-    if (!::realpath(parentOf(item).constData(), parent))
-        return item;
-    const QByteArray folder(parent);
+    const QByteArray folder = ::realpath(parentOf(item).constData(), parent) ? QByteArray(parent)
+                              : errno == ENOENT                              ? withoutLinks(parentOf(item))
+                                                                             : parentOf(item);
     return (folder == "/" ? QByteArray() : folder) + item.mid(item.lastIndexOf('/'));
+}
+
+QByteArray canonicalPath(const QString &path) {
+    return withoutLinks(systemPath(QDir::cleanPath(QDir::current().absoluteFilePath(path))));
 }
 
 bool readNames(const QByteArray &folder, QList<QByteArray> &names) {

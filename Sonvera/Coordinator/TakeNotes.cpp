@@ -178,6 +178,8 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
+    // Until the memo names it again, a repaired file would seem to be a new memo.
+    const ReservedFileName segment = take.isOwnFile ? nullptr : reserveFileName(take.fileName);
     const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
     if (!duration)
         return false;

@@ -11,8 +11,8 @@
 /// what screens show, belongs to the main thread and follows there: at once for calls from the main thread,
 /// else soon. Its key "array" is observable.
 ///
-/// It presents the cloud's recordings folder while the application is active, and tells its memos what
-/// happens to their files.
+/// It presents both recordings folders while the application is active: what other programs put there comes
+/// into the list, and memos hear what happens to their files.
 class RecordingList : public KTNSSortedArray, public FilePresenter {
 public:
     using Pointer = std::shared_ptr<RecordingList>;
@@ -107,8 +107,9 @@ public:
     KTNSProgress::Pointer setRecordingsAreUbiquitous(bool ubiquitous);
     KTNSProgress::Pointer removeUbiquitousRecordingsWithoutDeletingFiles();
 
-    // FilePresenter, for the cloud's recordings folder
+    // FilePresenter, for the recordings folders
     Url presentedItemUrl() const override { return MemoFolders::ubiquitousReferenceURL(); }
+    QList<Url> otherPresentedItemUrls() const override { return {MemoFolders::localReferenceURL()}; }
     std::shared_ptr<DispatchQueue> presentedItemQueue() const override { return m_presentedItemQueue; }
     void accommodatePresentedSubitemDeletion(
         const Url &url, const std::function<void(const Error &)> &done) override;
@@ -167,8 +168,10 @@ private:
     /// Some programs rename a file, or write it anew, by deleting it first. What only the row knows, such as
     /// where playing stopped, shouldn't go with it.
     void eraseUnlessFileReturns(const Recording::Pointer &recording);
-    /// Whatever happened to the item.
+    // Whatever happened to the item.
+    void followItem(const Url &url);
     void followCloudItem(const Url &url);
+    void followLocalItem(const Url &url);
     /// Deletes memos and leaves files, if any, where they are.
     void eraseWithoutFiles(const QList<Recording::Pointer> &recordings, bool keepsBookmarks = false);
     /// While `running` is set, which the monitor guards, there is no second one.

@@ -129,26 +129,53 @@ void RecordingList::followCloudItem(const Url &url) {
     }
 }
 
+void RecordingList::followLocalItem(const Url &url) {
+    if (!knowsItsRecordings() || !isMemoFileName(url.lastPathComponent()))
+        return;
+    listOperationQueue()->async([self = sharedFrom(this), url] {
+        const auto recording = self->recordingForURL(url);
+        const auto file = FileManager::defaultManager().file(url.path());
+        if (!file) {
+            if (recording && !recording->audioFileStillExists())
+                self->eraseUnlessFileReturns(recording);
+        } else if (!recording) {
+            // Whoever has reserved a name that no memo has yet is about to give the file to one.
+            if (isFileNameOfMemo(file->name) || reserveFileName(file->name))
+                self->takeInFiles({url});
+        } else if (isSameFile(recording->currentURL(), url)) {
+            self->updateRecording(recording, *file, false);
+        }
+    });
+}
+
+void RecordingList::followItem(const Url &url) {
+    if (url.deletingLastPathComponent().path() == MemoFolders::localReferenceURL().path())
+        followLocalItem(url);
+    else
+        followCloudItem(url);
+}
+
 void RecordingList::accommodatePresentedSubitemDeletion(
     const Url &url, const std::function<void(const Error &)> &done) {
-    if (const auto recording = recordingForURL(url))
+    if (const auto recording = followsCloudItem(url) ? recordingForURL(url) : nullptr)
         eraseWithoutFiles({recording});
     done({});
 }
 
 void RecordingList::presentedSubitemDidAppear(const Url &url) {
-    followCloudItem(url);
+    followItem(url);
 }
 
 void RecordingList::presentedSubitemDidChange(const Url &url) {
-    followCloudItem(url);
+    followItem(url);
 }
 
 void RecordingList::presentedSubitemDidMove(const Url &from, const Url &to) {
     const auto recording = recordingForURL(from);
     if (!recording || !followsCloudItem(to)) {
-        followCloudItem(from);
-        followCloudItem(to);
+        // First the new name, so that its memo is known there.
+        followItem(to);
+        followItem(from);
         return;
     }
     recording->presentedItemDidMove(to);

@@ -249,6 +249,27 @@ TEST_F(FileCoordinatorTest, PresentersHearWhatOthersDo) {
     EXPECT_TRUE(FileCoordinator::presenters().isEmpty());
 }
 
+TEST_F(FileCoordinatorTest, AFolderIsFollowedOnceItIsThere) {
+    ASSERT_TRUE(QFile::link(folder.path(), folder.filePath("link")));
+    const auto list =
+        std::make_shared<Presenter>(Url::fromFilePath(folder.filePath("link/a/b/Documents"), true));
+    FileCoordinator::addPresenter(list);
+    // It may go again.
+    for (int round = 0; round < 2; ++round) {
+        files.createFolder(folder.filePath("a/b/Documents"), true);
+        // With this notice, its presenter looks what is there by now.
+        QString news = list->next();
+        for (; news == "changed"; news = list->next())
+            files.writeFile("1", folder.filePath("a/b/Documents/memo.m4a"));
+        EXPECT_TRUE(news.endsWith("memo.m4a")) << qPrintable(news);
+        files.removeItem(folder.filePath("a"));
+        while (news != "changed" && news != "nothing")
+            news = list->next();
+        EXPECT_EQ(news, "changed");
+    }
+    FileCoordinator::removePresenter(list.get());
+}
+
 TEST_F(FileCoordinatorTest, PresentersSaveBeforeOthersRead) {
     const auto memo = std::make_shared<Presenter>(file);
     FileCoordinator::addPresenter(memo);

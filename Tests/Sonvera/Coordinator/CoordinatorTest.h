@@ -2,6 +2,7 @@
 
 #include "Platform/Audio/RenderGraph.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
@@ -40,6 +41,7 @@ protected:
     /// By default with a new database.
     explicit CoordinatorTest(const QString &database = {}) {
         MainLoop::shared().useManualClock();
+        AppLifecycle::shared()->setState(AppLifecycle::State::Active);
         devices->setGenerator([this](float *samples, qint64 frames, qint64, AudioFormat format) {
             for (qint64 frame = 0; frame < frames; ++frame, ++m_generated) {
                 const double turns = frequency * double(m_generated) / format.sampleRate;

@@ -624,6 +624,29 @@ TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
     EXPECT_TRUE(becomes(QStringList()));
 }
 
+TEST_F(RecordingListCloudTest, FollowsTheLocalFolderAndOneThatIsNotThereYet) {
+    list->setUseiCloud(false);
+    put(local(u"a.m4a"_qs));
+    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
+    const auto a = list->recordingForFileName(u"a.m4a"_qs);
+    ASSERT_TRUE(becomes([&] { return a->duration() > 0 && !a->isDatabaseDirty(); }));
+    ASSERT_TRUE(QFile::rename(local(u"a.m4a"_qs), local(u"b.m4a"_qs)));
+    EXPECT_TRUE(becomes([&] { return a->fileName() == u"b.m4a"; }));
+    EXPECT_EQ(list->count(), 1);
+    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_qs)));
+    EXPECT_TRUE(becomes(QStringList()));
+
+    // The first device that has an empty cloud.
+    list->setUseiCloud(true);
+    QDir(documents).removeRecursively();
+    settle();
+    QDir().mkpath(documents);
+    put(inCloud(u"first.m4a"_qs));
+    ASSERT_TRUE(becomes(QStringList{u"first"_qs}));
+    put(inCloud(u"second.m4a"_qs));
+    EXPECT_TRUE(becomes(QStringList{u"first"_qs, u"second"_qs}));
+}
+
 TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo) {
     put(inCloud(u"a.m4a"_qs));
     ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
