@@ -689,6 +689,11 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
     return result == 0 || failed(error, number, target);
 }
 
+bool FileManager::keepFile(const QString &path, const QString &at, Error *error) {
+    return ::link(systemPath(path).constData(), systemPathOfNew(at).constData()) == 0 ||
+           copyItem(path, at, error);
+}
+
 bool FileManager::createSymbolicLink(const QString &path, const QString &destination, Error *error) {
     const QByteArray link = systemPath(path);
     return ::symlink(destination.toUtf8().constData(), link.constData()) == 0 || failed(error, link, true);

@@ -100,6 +100,9 @@ public:
     /// The permissions, the creation date and the extended attributes of the replaced item stay. A file takes
     /// the place of the one that a link at `path` leads to.
     bool replaceItem(const QString &path, const QString &with, Error *error = nullptr);
+    /// Gives a file a second name, under which it stays when the first one gets another file. A copy where
+    /// the file system can't.
+    bool keepFile(const QString &path, const QString &at, Error *error = nullptr);
     bool createSymbolicLink(const QString &path, const QString &destination, Error *error = nullptr);
     QString destinationOfSymbolicLink(const QString &path, Error *error = nullptr) const;
     bool contentsEqual(const QString &first, const QString &second) const;

@@ -169,7 +169,7 @@ bool RecordingFile::repairFileAtURL(const Url &, Error *) {
     return false;
 }
 
-bool RecordingFile::repairFileAndReturnError(Error *error) {
+bool RecordingFile::repairFile(const Keeper &keep, Error *error) {
     if (!hasFileURL(error))
         return false;
     auto &files = FileManager::defaultManager();
@@ -191,8 +191,13 @@ bool RecordingFile::repairFileAndReturnError(Error *error) {
         return (!damaged.hasChangedSinceLocked() && !DiskFile::isOpenForWriting(path)) ||
                fail(error, Error::cocoa(CocoaError::FileLocking, path));
     };
+    const auto isKept = [&] {
+        const QString other = folder + u"/Damaged"_qs, kept = other + u'/' + m_fileURL.lastPathComponent();
+        return !keep || (files.createFolder(other, false, {}, error) && files.keepFile(path, kept, error) &&
+                            keep(Url::fromFilePath(kept, false), error));
+    };
     bool isRepaired = isFree && files.copyItem(path, copy, error) &&
-                      repairFileAtURL(Url::fromFilePath(copy, false), error) && mayReplace() &&
+                      repairFileAtURL(Url::fromFilePath(copy, false), error) && mayReplace() && isKept() &&
                       files.replaceItem(path, copy, error);
     files.removeItem(folder);
     return isRepaired;

@@ -71,7 +71,10 @@ public:
     /// Repairs a copy and puts it in the file's place once its sound can be played. False, and the file as it
     /// was, with an error when it can't be done, and without one when there was nothing to do. Reports to the
     /// thread's current progress, which may cancel it.
-    bool repairFileAndReturnError(Error *error = nullptr);
+    bool repairFileAndReturnError(Error *error = nullptr) { return repairFile({}, error); }
+    /// The same. Before the damaged file goes, it's handed over under another name, and stays if that fails.
+    using Keeper = std::function<bool(const Url &damaged, Error *error)>;
+    bool repairFile(const Keeper &keep, Error *error = nullptr);
 
 protected:
     using RepairRoutine =

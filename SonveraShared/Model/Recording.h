@@ -706,7 +706,8 @@ private:
     /// How many accesses to write the file are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;
-    std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false, m_isNoteWaiting = false;
+    std::atomic<bool> m_isSaveWaiting = false, m_isSaveLater = false, m_isNoteWaiting = false,
+                      m_isRepairLater = false;
     /// Uptime; 0 when nothing would be lost.
     std::atomic<double> m_unsavedSince = 0;
     std::atomic<bool> m_isMerging = false;

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -82,8 +83,17 @@ void Recording::queueFileInfoDataRecalculationAndRepairIfNeeded() {
 }
 
 void Recording::repairFileIfNeeded() {
-    if (m_needsFileRepair)
+    if (!m_needsFileRepair)
+        return;
+    // Whoever brings it may do so piece by piece, or from where nobody can tell.
+    constexpr double secondsUntilComplete = 10;
+    const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
+    const double age = isDate(date) ? -date.value<Date>().secondsSinceNow() : secondsUntilComplete;
+    if (age < 0 || age >= secondsUntilComplete)
         repairFileAtURL(currentURL());
+    else
+        callLater(secondsUntilComplete - age, m_isRepairLater,
+            [](Recording &self) { self.queueFileInfoDataRecalculationAndRepairIfNeeded(); });
 }
 
 void Recording::repairFileAtURL(const Url &url) {
@@ -105,9 +115,22 @@ void Recording::repairFileAtURL(const Url &url) {
             platformProgress->becomeCurrent(units);
             const auto file = RecordingFile::recordingFileWithURL(place);
             file->setExpectedSampleRate(self->value(&RecordingRow::sampleRate));
-            if (!file->repairFileAndReturnError(&error))
+            // A download that was cut off goes on with what it has.
+            const auto trash = KTNSFileManagerTrash::defaultManager();
+            Url damaged;
+            const auto keep = [&](const Url &original, Error *problem) {
+                damaged = trash->urlForMovingItemIntoTrash(original, place, problem);
+                return bool(damaged);
+            };
+            if (!file->repairFile(keep, &error)) {
                 MemoWork::memosLogger()->info("Failed repairing file %@", place.toString());
-            else if (file->loadAudioPropertiesAndReturnError(&error).value(durationKey).toDouble() != 0)
+                if (damaged)
+                    trash->removeItemAtURL(
+                        KTNSFileManagerTrash::localURLForFileName(damaged.lastPathComponent()));
+                // By the next time, whoever writes it may have ended.
+                if (error.is(CocoaErrorDomain, CocoaError::FileLocking))
+                    self->m_hasAttemptedRepair = false;
+            } else if (file->loadAudioPropertiesAndReturnError(&error).value(durationKey).toDouble() != 0)
                 isRepaired = true;
             platformProgress->resignCurrent();
             if (isRepaired)

@@ -594,10 +594,34 @@ TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
     for (const qint64 place : {qint64(4), data + 4})
         ASSERT_TRUE(wav.seek(place) && wav.write(QByteArray(4, '\0')) == 4);
     wav.close();
+    FileManager::defaultManager().setAttributes(
+        {{FileAttribute::modificationDate, QVariant::fromValue(Date::now().addingSeconds(-60))}}, path);
     memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
     drain();
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
     EXPECT_NEAR(memo->duration(), 1, 0.01);
+}
+
+// The download may go on later, which needs what is there.
+TEST_F(RecordingCommitTest, LeavesAHalfDownloadedFileAloneAndThenKeepsItInTheTrash) {
+    const auto memo = this->memo(u"Half.m4a"_qs);
+    const QString path = memo->currentURL().path();
+    saveSound(path, tone({44100, 1}, 20, 440));
+    ASSERT_TRUE(QFile::resize(path, QFileInfo(path).size() / 2));
+    const QByteArray half = FileManager::defaultManager().contentsOfFile(path);
+    memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    drain();
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(path), half);
+    FileManager::defaultManager().setAttributes(
+        {{FileAttribute::modificationDate, QVariant::fromValue(Date::now().addingSeconds(-60))}}, path);
+    memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    drain();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
+    EXPECT_NEAR(memo->duration(), 10, 1);
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Half.m4a"_qs);
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(trashed.path()), half);
+    EXPECT_EQ(KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(trashed).path(), path);
 }
 
 TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
