@@ -182,7 +182,7 @@ void RecordingAudioManager::changeRecording(
         m_recording = recording;
         m_position = recording && mode == RecordingMode ? recording->duration() : 0;
         m_isPositionSetByHand = false;
-        m_standsAtEnd = mode == RecordingMode;
+        m_end = recording ? recording->duration() : 0;
         followRecording();
     }
     setMode(mode);
@@ -215,6 +215,7 @@ void RecordingAudioManager::bookmarksDidChange() {
 }
 
 void RecordingAudioManager::recordingDidChange() {
+    followEnd();
     if (m_mode == PlayingMode && m_isReady) {
         // Segments have a loudness of their own.
         if (m_loaded.asset && m_isNormalizing && m_loaded.source.editList.isEmpty())
@@ -259,6 +260,7 @@ void RecordingAudioManager::load() {
                     self->takeDidEnd(recording, end);
             });
         recording->followRenameIfFree();
+        recording->readChangesOfOthers();
         recording->hydrate();
         recording->hydrateBookmarks();
         load->finish(
@@ -339,12 +341,8 @@ void RecordingAudioManager::didLoad(Loaded result) {
     m_loaded = std::move(result);
     const Loaded &loaded = m_loaded;
     m_isReady = true;
-    // How long it is may not have been known before.
-    if (std::exchange(m_standsAtEnd, false) && !m_isPositionSetByHand &&
-        m_position != m_recording->duration()) {
-        const ChangeScope scope(this, positionKey);
-        m_position = m_recording->duration();
-    }
+    m_expectedEnd.reset();
+    followEnd();
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
     if (loaded.error)

@@ -217,6 +217,9 @@ private:
     bool needsFileForFirstTake() const;
     bool startRecording();
     Place nextPlace() const;
+    /// The next take still goes to the end when others have added something, or when it wasn't known how long
+    /// the memo is. One that runs moves with what is before it.
+    void followEnd();
     QStringList bookmarksBehind(const RecordingTake &take) const;
     bool prepareTake(Error *error);
     /// The memo's own file with an access to it, else a new segment. Nothing when it can't be opened; a
@@ -257,8 +260,8 @@ private:
     double m_position = 0;
     /// Since the last start.
     bool m_isPositionSetByHand = false;
-    /// A memo that is being loaded for recording.
-    bool m_standsAtEnd = false;
+    /// How long the memo was when last looked at.
+    double m_end = 0;
     double m_speedMultiplier = 1;
     bool m_isNormalizing = false;
 

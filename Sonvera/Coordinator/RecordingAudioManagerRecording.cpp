@@ -127,6 +127,22 @@ RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
     return place;
 }
 
+void RecordingAudioManager::followEnd() {
+    if (m_isTaking && !m_file->take.isOwnFile) {
+        RecordingTake now = m_file->take;
+        locate(now, *m_recording);
+        const double added = now.positionOfFile - m_file->take.positionOfFile;
+        m_file->take.positionOfFile += added;
+        m_file->take.recordingDuration += added;
+    }
+    const double end = m_recording->duration(), former = std::exchange(m_end, end);
+    if (m_mode != RecordingMode || m_isRunning || m_expectedEnd || end == former ||
+        m_position <= former - (m_isPositionSetByHand ? AtEnd : AboutAtEnd))
+        return;
+    const ChangeScope scope(this, positionKey);
+    m_position = end;
+}
+
 QStringList RecordingAudioManager::bookmarksBehind(const RecordingTake &take) const {
     QStringList uids;
     const auto behind = m_bookmarks->bookmarksAfterPosition(take.positionOfBookmarksToMove());
@@ -136,6 +152,7 @@ QStringList RecordingAudioManager::bookmarksBehind(const RecordingTake &take) co
 }
 
 bool RecordingAudioManager::prepareTake(Error *error) {
+    followEnd();
     const Place place = nextPlace();
     if (place.isAtEnd)
         m_isInserting = false;
@@ -241,6 +258,7 @@ bool RecordingAudioManager::record(Error *error) {
 void RecordingAudioManager::endRecording(bool closesFile) {
     if (m_isTaking) {
         m_recorder->pause();
+        followEnd();
         m_isTaking = false;
         m_recorder->setMeteringEnabled(false);
         // Should that sound be lost, so would be what it replaces. Loading waits for it.
@@ -249,7 +267,8 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         closeTake(m_recording, *m_file, m_recorder->duration());
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
         // What follows was left there by the user, however little it is.
-        m_isPositionSetByHand = m_position <= m_recording->duration() - AtEnd;
+        m_end = m_recording->duration();
+        m_isPositionSetByHand = m_position <= m_end - AtEnd;
         tellPosition();
     }
     if (!closesFile || !m_file)

@@ -13,6 +13,8 @@ struct RecordingRow;
 const QStringList &infoKeys();
 /// Those among them that the sound itself tells.
 const QStringList &audioKeys();
+/// Beside them: how long the sound of the file alone is, whatever parts the memo has.
+inline const QString ownFileDurationKey = QStringLiteral("ownFileDuration");
 
 /// Those of the right kind. The uid and the edit list stay, since others may have that uid and those files.
 void takeValues(const QVariantMap &values, RecordingRow &row);

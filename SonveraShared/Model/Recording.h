@@ -209,6 +209,9 @@ public:
     using HydrationCompletion = std::function<void(bool isRead, const Error &error)>;
     void hydrateFromCurrentURLIfNeededForFileModificationDate(
         const std::optional<Date> &date, const HydrationCompletion &completion = {});
+    /// What others have written into the file since it was read last. For whoever is about to record, or to
+    /// replace it; not for the main thread.
+    void readChangesOfOthers();
     std::optional<Date> fileModificationDateWhenHydrated() const;
     // As RecordingRow keeps them.
     quint64 fileNumber() const { return value(&RecordingRow::fileNumber); }
@@ -473,6 +476,8 @@ private:
         std::optional<EditList> editList = {};
         /// Two files with one uid are two memos.
         bool isUidTaken = false;
+        /// The memo keeps its edit list, which the file should have.
+        bool lacksParts = false;
         /// Those that were saved when the file was read. Later ones stay. Nothing: none does.
         std::optional<quint64> savedChanges = {};
         quint64 fileNumber = 0, fingerprint = 0;
@@ -482,6 +487,15 @@ private:
     void take(const News &news);
     /// Tells the list and the reminders what `former` has become.
     void rowDidChange(const RecordingRow &former, const QStringList &keys);
+    /// Whether the file was written by somebody who doesn't know the sound that the memo has beside it.
+    bool lacksPartsOf(const QVariantMap &dictionary) const;
+    /// Sound that others have added to the memo's own file, which has that length now, is played, too. With
+    /// the monitor held.
+    void growOwnFile(double duration);
+    /// Bookmarks and words for what was recorded beside the file follow it. They stay, too, when somebody has
+    /// written the file who doesn't know of them.
+    void moveNotesBehindAddedSound(
+        const QVariantMap &dictionary, const QVariantList &formerBookmarks, bool wasTranscriptionUnsaved);
     /// Reads the file, unless somebody else has done so meanwhile and `anew` doesn't ask for it.
     bool load(bool anew, Error *error = nullptr);
     /// Answers what the file says; empty on failure. With the loading lock held.
@@ -659,6 +673,11 @@ private:
     /// Read from the file and not taken yet.
     std::optional<News> m_news;
     Url m_currentURL;
+    /// What others have added to the memo's own file, and which bookmarks still have to follow it.
+    struct AddedSound {
+        RecordingEdit edit;
+        QStringList bookmarksBehind;
+    } m_addedSound;
     Changes m_rowChanges, m_fileChanges, m_bookmarkChanges, m_transcriptionChanges;
     bool m_needsFileNameUpdateUsingTitle = false;
     /// The memo's names whose files may not be there yet.

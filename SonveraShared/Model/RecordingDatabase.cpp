@@ -112,7 +112,12 @@ QList<RecordingEdit> editsIn(const QVariantList &numbers) {
 
 const QString wordsKey = QStringLiteral("words"), bookmarksKey = QStringLiteral("bookmarks"),
               positionsKey = QStringLiteral("positions"), unsavedKey = QStringLiteral("unsaved"),
-              inFileKey = QStringLiteral("inFile"), fileStateKey = QStringLiteral("fileState");
+              inFileKey = QStringLiteral("inFile"), fileStateKey = QStringLiteral("fileState"),
+              ownFileKey = QStringLiteral("ownFileDuration");
+
+bool hasOwnFileDuration(const RecordingRow &row) {
+    return !row.editList.isEmpty() && row.ownFileDuration > 0;
+}
 
 QByteArray editsOf(const RecordingRow &row) {
     QVariantMap edits{{wordsKey, numbersOf(row.transcriptionEdits)},
@@ -120,6 +125,8 @@ QByteArray editsOf(const RecordingRow &row) {
     if (!row.unsavedBookmarks.isNull())
         edits.insert({{unsavedKey, row.unsavedBookmarks}, {inFileKey, row.fileBookmarks},
             {fileStateKey, row.fileState}});
+    if (hasOwnFileDuration(row))
+        edits.insert(ownFileKey, row.ownFileDuration);
     return PropertyList::write(edits, PropertyList::Format::Binary);
 }
 
@@ -165,6 +172,7 @@ RecordingRow rowIn(sqlite3_stmt *row) {
         memo.unsavedBookmarks = all.value(unsavedKey).toByteArray();
         memo.fileBookmarks = all.value(inFileKey).toByteArray();
         memo.fileState = all.value(fileStateKey).toByteArray();
+        memo.ownFileDuration = all.value(ownFileKey).toDouble();
     }
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
@@ -363,7 +371,7 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
         return result;
     return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty() &&
                    row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty() &&
-                   row.unsavedBookmarks.isNull()
+                   row.unsavedBookmarks.isNull() && !hasOwnFileDuration(row)
                ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
                : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits) VALUES(?,?,?)", {},
                      row.primaryKey, row.unsavedTranscription, editsOf(row));

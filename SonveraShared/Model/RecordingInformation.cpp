@@ -75,6 +75,11 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
             systemLog("Invalid source description");
         news.editList = editList ? ownPartOf(*editList) : EditList();
     }
+    if (news.editList && news.editList->isEmpty() && lacksPartsOf(dictionary)) {
+        news.editList.reset();
+        news.lacksParts = true;
+        news.values.insert(durationKey, sourceFileDescriptions().duration());
+    }
     const auto list = recordingList();
     const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;
     news.isUidTaken = namesake && namesake.get() != this;
@@ -122,6 +127,10 @@ void Recording::take(const News &news) {
         m_row.uid = uid;
     if (news.editList && values.contains(sourceFileDescriptionsKey))
         m_row.editList = *news.editList;
+    if (news.lacksParts)
+        markChanged(Row | File, sourceFileDescriptionsKey);
+    if (news.savedChanges)
+        growOwnFile(values.value(ownFileDurationKey).toDouble());
     if (news.isUidTaken)
         markChanged(Row | File, uidKey);
 }

@@ -33,6 +33,9 @@ struct RecordingRow {
     quint64 volumeBoostPosition = 0;
     /// Empty for a memo of one whole file. In the database, parts of the memo's own file name it, too.
     EditList editList;
+    /// How many seconds the memo's own file had when the list was made, or last read. What it has beyond
+    /// them, others have added. 0 when it isn't known.
+    double ownFileDuration = 0;
     /// The file's date when it was last read or written.
     std::optional<Date> fileModified;
     /// The file system's number of it at that time; 0 when it isn't known.

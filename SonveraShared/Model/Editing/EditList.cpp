@@ -99,6 +99,22 @@ void EditList::remove(qsizetype index) {
     m_parts.removeAt(index);
 }
 
+double EditList::growOwnFile(double formerDuration, double duration) {
+    constexpr double tolerance = 0.1;
+    const double added = duration - formerDuration;
+    for (qsizetype index = size() - 1; index >= 0; --index) {
+        SoundPart &part = m_parts[index];
+        const double end = startOf(index + 1);
+        if (part.file || !part.length || std::abs(part.from + *part.length - formerDuration) > tolerance)
+            continue;
+        part.length = duration - part.from;
+        return end;
+    }
+    const double end = this->duration();
+    m_parts.append({.from = formerDuration, .length = added});
+    return end;
+}
+
 QList<Url> EditList::overwrite(qsizetype index, double length, double sampleRate) {
     QList<Url> files;
     for (double left = length; left > 0 && index >= 0 && index + 1 < size();) {

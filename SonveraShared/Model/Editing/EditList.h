@@ -46,6 +46,9 @@ public:
     qsizetype insert(double position, const SoundPart &part, double sampleRate);
     /// What was split for it goes on as one.
     void remove(qsizetype index);
+    /// The memo's own file has got longer. What is new plays where its sound ended before, or last where that
+    /// end has gone. Answers from when.
+    double growOwnFile(double formerDuration, double duration);
     /// Takes so many seconds from what follows the part. Answers the files of parts that are gone.
     QList<Url> overwrite(qsizetype index, double length, double sampleRate);
 

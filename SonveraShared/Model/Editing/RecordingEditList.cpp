@@ -45,6 +45,8 @@ qint64 Recording::insertFileDescriptionAtPosition(double position, ReservedFileN
         editList = {{.length = length > 0 ? std::optional(length) : std::nullopt,
             .boost = volume(),
             .framesWithoutBoost = volumeBoostPosition()}};
+        const std::lock_guard lock(monitor());
+        m_row.ownFileDuration = length;
     }
     if (!name)
         name = reserveSegmentName();

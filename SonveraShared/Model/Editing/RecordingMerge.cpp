@@ -267,6 +267,20 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
     followRename();
     for (const MemoRange &range : ranges)
         range.memo->followRenameIfFree();
+    const bool isWholeMemo = ranges.size() == 1 && ranges[0].from <= 0 && !ranges[0].length;
+    const auto hasChanged = [&] {
+        m_fileLock->whenFree(
+            [self = sharedFrom(this)] { self->hydrateFromCurrentURLIfNeededForFileModificationDate({}); });
+        return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
+                               localizedText(QStringLiteral("Convert-Changed"))));
+    };
+    if (options.recordingOwnsFiles) {
+        const double duration = this->duration();
+        readChangesOfOthers();
+        // The ranges were chosen in the sound that was there.
+        if (!isWholeMemo && std::abs(this->duration() - duration) > 0.1)
+            return hasChanged();
+    }
     WorkFiles files;
     QSet<Url> incomplete;
     if (!findUnreadableExtras(ranges, options.recordingOwnsFiles, &incomplete, error) &&
@@ -301,7 +315,6 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
     if (files.folder.isNull())
         return false;
     const Url rendered = Url::fromFilePath(files.folder, true).appendingPathComponent(*name);
-    const bool isWholeMemo = ranges.size() == 1 && ranges[0].from <= 0 && !ranges[0].length;
     const bool isWholeFile = isWholeMemo && copies->size() == 1 && copies->first().sound.from <= 0 &&
                              !copies->first().sound.length;
     for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
@@ -336,13 +349,10 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
             const Url url = Url::fromFilePath(own.path, false);
             return url == destination || incomplete.contains(url);
         });
-        if (hasOtherSound(file.replaced, *copies)) {
-            m_fileLock->whenFree([self = sharedFrom(this)] {
-                self->hydrateFromCurrentURLIfNeededForFileModificationDate({});
-            });
-            return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
-                                   localizedText(QStringLiteral("Convert-Changed"))));
-        }
+        if (hasOtherSound(file.replaced, *copies))
+            return hasChanged();
+        // They may have changed the title, and no more.
+        readChangesOfOthers();
         for (FileRemoval &own : file.replaced)
             own.trash = !incomplete.isEmpty() ? FileRemoval::Always
                         : options.useTrashcan ? FileRemoval::AsUsual

@@ -39,6 +39,8 @@ bool Recording::load(bool anew, Error *error) {
     Error problem;
     std::optional<QVariantMap> dictionary;
     RecordingRow former;
+    QVariantList formerBookmarks;
+    bool isTranscriptionUnsaved = false;
     {
         // Whoever comes second waits for the values, but not for those who are told of them.
         const std::lock_guard loading(m_loadingLock);
@@ -48,6 +50,8 @@ bool Recording::load(bool anew, Error *error) {
             dictionary = readNews(&problem);
         const std::lock_guard lock(monitor());
         former = m_row;
+        formerBookmarks = m_bookmarkElements;
+        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
     }
     if (download)
         download->setProgressFinishedWithError(problem);
@@ -58,6 +62,7 @@ bool Recording::load(bool anew, Error *error) {
     announceNews(*dictionary, former);
     KTApplicationUtils::throttleCPUIfNeeded();
     loadBookmarksAndTranscriptionAnew();
+    moveNotesBehindAddedSound(*dictionary, formerBookmarks, isTranscriptionUnsaved);
     return true;
 }
 

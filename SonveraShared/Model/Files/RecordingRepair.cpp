@@ -6,6 +6,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
@@ -24,6 +25,8 @@ QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const EditList 
     QVariantMap information =
         RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError(&error);
     m_needsFileRepair = false;
+    if (const QVariant own = information.value(durationKey); own.isValid())
+        information.insert(ownFileDurationKey, own);
     if (!editList.isEmpty()) {
         QSet<Url> files;
         for (const SoundPart &part : editList.parts(url))

@@ -730,3 +730,56 @@ TEST_F(RecordingAudioManagerTest, PlaysWhatIsLeftAndTellsWhatIsMissing) {
     EXPECT_NEAR(coordinator->duration(), 3, 0.1);
     EXPECT_EQ(errors.size(), 2);
 }
+
+// Such as by a program that syncs: what it adds is played, and what is recorded here follows it.
+TEST_F(RecordingAudioManagerTest, KeepsWhatAnotherProgramAddsToTheFile) {
+    for (const QString &moment : {u"before loading"_qs, u"before the take"_qs, u"during the take"_qs,
+             u"after a pause"_qs, u"after the take"_qs}) {
+        SCOPED_TRACE(qPrintable(moment));
+        const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+        load(memo, Mode::RecordingMode);
+        record(300, 2);
+        coordinator->stop();
+        finishWork();
+        ASSERT_TRUE(wait([&] { return !memo->isFileDirty(); }));
+        const auto replaceFile = [&](const QString &now) {
+            if (now != moment)
+                return;
+            QTemporaryDir folder;
+            const Url theirs = Url::fromFilePath(folder.filePath(u"theirs.m4a"_qs), false);
+            saveSound(theirs.path(), tone({44100, 1}, 6, 500));
+            ASSERT_TRUE(RecordingFile::recordingFileWithURL(theirs)->saveMetadata(
+                {{u"uid"_qs, memo->uid()}, {u"title"_qs, u"Theirs "_qs + moment}}));
+            const QString hidden = memo->currentURL().deletingLastPathComponent().path() + u"/.theirs"_qs;
+            ASSERT_TRUE(QFile::copy(theirs.path(), hidden));
+            ASSERT_EQ(std::rename(qPrintable(hidden), qPrintable(memo->currentURL().path())), 0);
+        };
+        replaceFile(u"before loading"_qs);
+        load(memo, Mode::RecordingMode);
+        replaceFile(u"before the take"_qs);
+        frequency = 700;
+        ASSERT_TRUE(coordinator->start());
+        advance(1);
+        replaceFile(u"during the take"_qs);
+        const double mark = memo->sourceFileDescriptions().duration() + 1.5;
+        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(mark, u"here"_qs)));
+        advance(1);
+        coordinator->pause();
+        finishWork();
+        replaceFile(u"after a pause"_qs);
+        record(700, 1);
+        coordinator->setRecording(nullptr);
+        finishWork();
+        replaceFile(u"after the take"_qs);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+        ASSERT_TRUE(wait([&] { return !memo->containsSourceFileDescriptions(); }));
+        finishWork();
+        expectSound(*memo, {{500, 6}, {700, 3}});
+        EXPECT_EQ(memo->title(), u"Theirs "_qs + moment);
+        ASSERT_EQ(memo->bookmarks()->count(), 1);
+        EXPECT_NEAR(memo->bookmarks()->bookmarks()[0]->position(), 7.5, 0.01);
+        list->eraseAndRemoveRecording(memo);
+        finishWork();
+    }
+    EXPECT_THAT(errors, testing::IsEmpty());
+}

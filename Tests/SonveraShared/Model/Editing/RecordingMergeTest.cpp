@@ -215,8 +215,8 @@ TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
             const auto memo = this->memo(u"Memo"_qs, QString::fromUtf16(from));
             makeSoundFile(memo->currentURL().path(), 2,
                 {u"-metadata"_qs, u"artist=Somebody"_qs, u"-metadata"_qs, u"title=Old"_qs});
-            memo->setStar(1);
-            memo->recalculateFileInfoData();
+            memo->readChangesOfOthers();
+            memo->setTitle(u"Memo"_qs);
             memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.5, 1, false),
                 {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
             drain();

@@ -1,0 +1,84 @@
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/Values.h"
+#include "SonveraShared/Model/MemoValues.h"
+#include "SonveraShared/Model/Recording.h"
+
+#include <cmath>
+
+namespace {
+
+/// In seconds. Formats differ by so much in what they say of the same sound.
+constexpr double tolerance = 0.1;
+
+} // namespace
+
+void Recording::readChangesOfOthers() {
+    const Url url = currentURL();
+    const auto file = url ? FileManager::defaultManager().file(url.path()) : std::optional<FolderFile>();
+    if (!file || !KT_isDownloadedAndCurrent(url))
+        return;
+    const bool isOther = fileNumber() != 0 && fileNumber() != file->number;
+    if (isOther || !isHydrated() || fileModificationDateWhenHydrated() != file->modificationDate)
+        hydrateFromCurrentURLAndReturnError();
+}
+
+bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {
+    const EditList editList = value(&RecordingRow::editList);
+    const double duration = dictionary.value(ownFileDurationKey).toDouble();
+    // One that is as long as all parts together has them inside.
+    return std::any_of(editList.begin(), editList.end(), [](const SoundPart &part) {
+        return part.file && KT_fileExistsAtURL(part.file);
+    }) && std::abs(duration - editList.duration()) > tolerance;
+}
+
+void Recording::growOwnFile(double duration) {
+    const double former = m_row.ownFileDuration;
+    m_row.ownFileDuration = m_row.editList.isEmpty() ? duration : std::max(former, duration);
+    if (m_row.editList.isEmpty() || former <= 0 || duration <= former + tolerance)
+        return;
+    m_addedSound = {{m_row.editList.growOwnFile(former, duration), 0, duration - former}, {}};
+    // The file's own aren't loaded yet.
+    for (const QVariant &element : std::as_const(m_bookmarkElements))
+        if (const auto bookmark = objectOf<Bookmark>(element);
+            bookmark->position() >= m_addedSound.edit.position)
+            m_addedSound.bookmarksBehind.append(bookmark->uid());
+    m_row.duration = m_row.editList.duration();
+    markChanged(Row | File, sourceFileDescriptionsKey);
+}
+
+void Recording::moveNotesBehindAddedSound(
+    const QVariantMap &dictionary, const QVariantList &formerBookmarks, bool wasTranscriptionUnsaved) {
+    EditList editList;
+    AddedSound added;
+    {
+        const std::lock_guard lock(monitor());
+        editList = m_row.editList;
+        added = std::exchange(m_addedSound, {});
+    }
+    if (editList.isEmpty())
+        return;
+    if (!isList(dictionary.value(sourceFileDescriptionsKey))) {
+        QList<Bookmark::Pointer> all = bookmarks()->bookmarks();
+        QSet<QString> known;
+        for (const auto &bookmark : std::as_const(all))
+            known.insert(bookmark->uid());
+        const qsizetype count = all.size();
+        for (const QVariant &element : formerBookmarks) {
+            const auto bookmark = objectOf<Bookmark>(element);
+            const double place =
+                bookmark->position() +
+                (added.bookmarksBehind.contains(bookmark->uid()) ? added.edit.insertedLength : 0);
+            if (!known.contains(bookmark->uid()) && editList[editList.partAt(place)].file)
+                all.append(bookmark);
+        }
+        if (all.size() > count)
+            setBookmarks(BookmarkList::listWithBookmarks(all));
+    }
+    if (added.edit.insertedLength <= 0)
+        return;
+    // One that was read has the file's own time.
+    if (wasTranscriptionUnsaved)
+        editTranscription(added.edit);
+    moveBookmarks(added.bookmarksBehind, added.edit);
+}
