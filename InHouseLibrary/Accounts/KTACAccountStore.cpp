@@ -353,7 +353,10 @@ void KTACAccountStore::init(Defaults *defaults, Secrets *secrets) {
     d->secrets = secrets;
 }
 
-KTACAccountStore::~KTACAccountStore() = default;
+KTACAccountStore::~KTACAccountStore() {
+    if (!d->queue->isCurrent())
+        d->queue->drain();
+}
 
 QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
     std::unique_lock lock(d->mutex);

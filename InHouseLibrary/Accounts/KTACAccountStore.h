@@ -25,7 +25,8 @@ public:
     using Completion = KTACAccount::Completion;
 
     static const Pointer &sharedStore();
-    /// Null stands for those of the application. Both have to outlive this object.
+    /// Null stands for those of the application. Others have to outlive this object, which ends all its work
+    /// first.
     void init(Defaults *defaults = nullptr, Secrets *secrets = nullptr);
     ~KTACAccountStore() override;
 
