@@ -123,8 +123,8 @@ public:
     /// The same item's URL made of addressing names. From the first component that isn't found, all stay as
     /// they are. With `containsFileNames`, components may be addressing names, too.
     Url URLForURLWithDisplayNames(const Url &url, bool containsFileNames);
-    /// Null when the folder has no such item.
-    Url URLForURLWithDisplayNameAsLastComponent(const Url &url);
+    /// Null when the folder has no such item; also, then with an error, when it can't be listed.
+    Url URLForURLWithDisplayNameAsLastComponent(const Url &url, Error *error = nullptr);
     Url URLWithDisplayNamesForURL(const Url &url);
 
     /// The name of a local copy of an item, made of the parts of its URL.

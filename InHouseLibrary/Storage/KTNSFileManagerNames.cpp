@@ -60,12 +60,13 @@ Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFile
     return url.hasFolderPath() && !current.hasFolderPath() ? current.appendingPathComponent({}) : current;
 }
 
-Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url) {
+Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url, Error *error) {
     if (url.lastPathComponent() == "/")
         return url;
     const Url folder = url.deletingLastPathComponent();
     AttributesList items;
-    contentsOfDirectoryAtURL(folder, nullptr, &items);
+    if (!contentsOfDirectoryAtURL(folder, error, &items))
+        return {};
     const qsizetype index = indexOfName(url.lastPathComponent(), namesOf(KTNSFileDisplayName, items),
         fileNameCompareOptions(), LooseMatch::First);
     return index < 0 ? Url() : folder.appendingPathComponent(items.at(index).value(KTNSFileName).toString());

@@ -130,7 +130,13 @@ TEST(KTNSFileManagerNamesTest, ReadableNamesMatchLooselyWhereNoneIsExact) {
     EXPECT_EQ(find(lower.path(), true), lower.path());
     EXPECT_EQ(find("/Memos/", false), folder.path());
     EXPECT_EQ(store->URLForURLWithDisplayNameAsLastComponent(folder.appendingPathComponent("MEMO")), lower);
-    EXPECT_TRUE(store->URLForURLWithDisplayNameAsLastComponent(folder.appendingPathComponent("x")).isNull());
+    Error error;
+    EXPECT_TRUE(
+        store->URLForURLWithDisplayNameAsLastComponent(folder.appendingPathComponent("x"), &error).isNull());
+    EXPECT_FALSE(error);
+    EXPECT_TRUE(store->URLForURLWithDisplayNameAsLastComponent(folder.appendingPathComponent("x/y"), &error)
+                    .isNull());
+    EXPECT_TRUE(error);
     EXPECT_EQ(store->URLWithDisplayNamesForURL(lower).path(), "/Memos/memo");
 }
 } // namespace
