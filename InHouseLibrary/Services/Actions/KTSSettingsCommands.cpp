@@ -7,7 +7,8 @@
 #include <algorithm>
 
 namespace {
-/// Actions come from outside: they must neither unlock the program, nor let others reach the memos.
+/// Actions come from outside: they must neither unlock the program, nor let others reach the memos, nor find
+/// out what they'd need for that.
 bool isProtected(const QString &setting) {
     static const QStringList beginnings{u"ApplicationLockCode"_qs, u"KTNSLockCodesManager"_qs, u"HTTP"_qs,
         u"KTACAccountStore"_qs, u"FTPServersArray"_qs, u"DefaultSendServer"_qs};
@@ -25,15 +26,21 @@ bool setUserDefaults(const KTSCommandCall &, const QString &name, const QString 
 
 QVariantList getUserDefaults(const KTSCommandCall &run) {
     QVariantList values;
-    for (const QString &name : run.parameters.keys())
-        if (const QVariant value = Defaults::standard().value(percentDecoded(name)); value.isValid())
+    for (const QString &name : run.parameters.keys()) {
+        const QString setting = percentDecoded(name);
+        const QVariant value = isProtected(setting) ? QVariant() : Defaults::standard().value(setting);
+        if (value.isValid())
             values << value;
+    }
     return values;
 }
 
 /// Compares a setting with the text: negative, 0 or positive. Nothing where that makes no sense.
 std::optional<int> compareSetting(const QString &name, const QString &expected) {
-    QVariant stored = Defaults::standard().value(percentDecoded(name));
+    const QString setting = percentDecoded(name);
+    if (isProtected(setting))
+        return {};
+    QVariant stored = Defaults::standard().value(setting);
     if (!stored.isValid())
         stored = u"0"_qs;
     if (isDate(stored))

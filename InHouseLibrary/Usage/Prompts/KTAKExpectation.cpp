@@ -1,10 +1,10 @@
 #include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
 
 #include "InHouseLibrary/Foundation/Values/DefaultsExtensions.h"
+#include "InHouseLibrary/Foundation/Values/DictionaryExtensions.h"
 #include "InHouseLibrary/Usage/MakerServices.h"
 #include "InHouseLibrary/Usage/Prompts/KTNSURLSessionService.h"
 #include "Platform/Kernel/AppLifecycle.h"
-#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 
@@ -82,8 +82,7 @@ void KTAKExpectation::optimizeFactor(
 void KTAKExpectation::sendObservation(const KTAKExpectationObservation::Pointer &observation) {
     HttpRequest request{
         KT_servicesURLWithPath(u"/expectation/0/observations"_qs,
-            format("app_id=%@&enduser_id=%@", percentEncoded(m_appIdentifier, UrlCharacters::unreserved),
-                userIdentifier())),
+            KT_parameterString({{u"app_id"_qs, m_appIdentifier}, {u"enduser_id"_qs, userIdentifier()}})),
         u"POST"_qs};
     if (!request.url)
         return;

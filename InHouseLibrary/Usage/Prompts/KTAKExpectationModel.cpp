@@ -91,7 +91,9 @@ void KTAKExpectationModel::didReceiveList(
     if (!isNumber(time) || isBoolean(time) || !content)
         return didFinishModelUpdate(Error::cocoa(FormattingError), false);
     const Date modificationDate = Date::since1970(time.toDouble());
-    if (const auto local = modificationDateOf(localModelURL()); local && *local >= modificationDate)
+    // File systems round.
+    const auto local = modificationDateOf(localModelURL());
+    if (local && local->addingSeconds(0.001) >= modificationDate)
         return didFinishModelUpdate({}, false);
     download(content, modificationDate);
 }

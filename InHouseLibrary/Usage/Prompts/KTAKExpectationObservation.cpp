@@ -171,10 +171,6 @@ void KTAKExpectationObservation::reportResult(bool result, double desirability) 
         m_resultHandler(sharedFrom(this));
 }
 
-QString KTAKExpectationObservation::factor() const {
-    return m_values[factorKey].toString();
-}
-
 bool KTAKExpectationObservation::result() const {
     return m_values[u"result"_qs].toBool();
 }

@@ -41,7 +41,6 @@ public:
     }
 
     State state() const { return m_state; }
-    QString factor() const;
     bool result() const;
 
     /// The parts that the options name.

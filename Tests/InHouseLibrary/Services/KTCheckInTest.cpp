@@ -139,12 +139,12 @@ TEST_F(KTCheckInTest, ANewVersionIsToldOnceBeforeTheMessages) {
         bool hasStore;
         QString told;
     } cases[] = {
-        {u"10.0"_qs, false, u"M"_qs},
-        {u"10.0"_qs, true, title},
-        {u"10.0"_qs, true, u"M"_qs},
+        {u"99.0"_qs, false, u"M"_qs},
+        {u"99.0"_qs, true, title},
+        {u"99.0"_qs, true, u"M"_qs},
         {u"beta"_qs, true, u"M"_qs},
         {u"5.2.9"_qs, true, u"M"_qs},
-        {u"5.30"_qs, true, title},
+        {u"99.10"_qs, true, title},
     };
     for (const auto &[version, hasStore, told] : cases) {
         settings.setObject(hasStore ? u"nobody:store"_qs : QString(), u"StoreURL"_qs);

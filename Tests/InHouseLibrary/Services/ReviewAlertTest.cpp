@@ -55,7 +55,7 @@ TEST_F(ReviewAlertTest, UsersAreAskedSeldom) {
         {{.last = prompt(200, u"5.2.10"_qs)}, true},
         {{.last = prompt(179, u"5.2.10"_qs)}, false},
         {{.last = prompt(200, Identity::version)}, false},
-        {{.last = prompt(200, u"5.10"_qs)}, false},
+        {{.last = prompt(200, u"99"_qs)}, false},
         {{.last = QVariantMap()}, false},
     };
     for (const auto &[given, isAsked] : cases) {

@@ -37,6 +37,7 @@ protected:
         defaults.set(u"date"_qs, QVariant::fromValue(Date::since1970(500)));
         defaults.set(u"list"_qs, QVariantList{1});
         defaults.remove(u"absent"_qs);
+        defaults.set(u"ApplicationLockCode"_qs, u"1234"_qs);
     }
     static bool wait(const std::function<bool()> &condition) {
         return MainLoop::shared().runUntil(condition, 60);
@@ -73,13 +74,17 @@ TEST_F(KTSExecutorTest, EachURLAnswersForItself) {
         {u"kts:///1.0/sud?ApplicationLockCode-Chk=&KTNSLockCodesManagerCodeValidity=9"_qs, "[[false,false]]"},
         {u"kts:///1.0/sud?KTACAccountStore=&FTPServersArray=&DefaultSendServer=x"_qs,
             "[[false,false,false]]"},
+        {u"kts:///1.0/iude?ApplicationLockCode=0&HTTPServerEnabled=0"_qs, "[[false,false]]"},
+        {u"kts:///1.0/isUserDefaultsGreater?ApplicationLockCode=0"_qs, "[[false]]"},
+        {u"kts:///1.0/iudl?ApplicationLockCode=2"_qs, "[[false]]"},
+        {u"kts:///1.0/gud?ApplicationLockCode="_qs, "[[]]"},
         // The program.
         {u"kts:///1.0/iif?s=99"_qs, "[[1]]"},
         {u"kts:///1.0/isInstalledFor?s=100"_qs, "[[0]]"},
         {u"kts:///1.0/iif?not=101"_qs, "[[1]]"},
-        {u"kts:///1.0/ivge?v=5.3"_qs, "[[true]]"},
-        {u"kts:///1.0/isVersionGreaterEqual?v=5.10"_qs, "[[false]]"},
-        {u"kts:///1.0/ivge?not=5.10"_qs, "[[true]]"},
+        {u"kts:///1.0/ivge?v=5.2"_qs, "[[true]]"},
+        {u"kts:///1.0/isVersionGreaterEqual?v=99"_qs, "[[false]]"},
+        {u"kts:///1.0/ivge?not=99"_qs, "[[true]]"},
         {u"kts:///1.0/ivge"_qs, "[[false]]"},
         // Addresses.
         {u"kts:///1.0/cou?a=https:%2F%2Fx.example&b=nobody:x&not=nobody:x"_qs, "[[true,false,true]]"},
@@ -87,19 +92,32 @@ TEST_F(KTSExecutorTest, EachURLAnswersForItself) {
         {u"kts:///1.0/dou?a=nobody:x&b=%20&not=nobody:x"_qs, "[[true,false,false]]"},
         {u"kts:///1.0/doOpenURL?not=%20"_qs, "[[true]]"},
         {u"kts:///1.0/csts?s=t&z=t&not=t"_qs, "[[true,false,false]]"},
+        {u"kts:///1.0/canSendToService?s=t"_qs, "[[false]]"},
         {u"kts:///1.0/doSendToService?s=t"_qs, "[[true]]"},
+        {u"kts:///1.0/dsts"_qs, "[[true]]"},
+        {u"kts:///1.0/doDownloadURL?a=http:%2F%2F192.0.2.1&b=%20"_qs, "[[true,true]]"},
+        {u"kts:///1.0/ddu"_qs, "[[]]"},
         // Lists in lists.
         {u"kts:///1.0/dca?a="_qs + yes + "&b=" + no + "&c=" + sets, "[[true,false]]"},
         {u"kts:///1.0/doConditinalActions?a=x&b="_qs + yes, "[[true]]"},
         {u"kts:///1.0/gud?ran=1"_qs, "[[]]"},
         {u"kts:///1.0/dba?a=x&b="_qs + sets, "[[true,true]]"},
+        {u"kts:///1.0/doBackgroundActions"_qs, "[[]]"},
+        {u"kts:///1.0/doSleepFor?a=0&b=-1&c=x"_qs, "[[true,true,true]]"},
+        {u"kts:///1.0/dsf"_qs, "[[]]"},
+        {u"kts:///1.0/doShowAlert?a=x"_qs, "[[true]]"},
+        {u"kts:///1.0/dsa?a=5&b=%5B%5D"_qs, "[[true,true]]"},
         // Notices.
         {u"kts:///1.0/dsn?m=x"_qs, "[[false]]"},
         {u"kts:///1.0/doSetNotification?t=0&d=99999999999&m=x"_qs, "[[false]]"},
         {u"kts:///1.0/dsn?d=5&m=x"_qs, "[[false]]"},
     };
-    for (const auto &[url, answer] : cases)
+    QStringList untried = KTSCommandRegistry::sharedRegistry().allCommandNames();
+    for (const auto &[url, answer] : cases) {
         EXPECT_EQ(answers({url}), answer) << qPrintable(url);
+        untried.removeAll(Url::fromString(url).lastPathComponent());
+    }
+    EXPECT_EQ(untried, QStringList());
     EXPECT_TRUE(wait([] { return Defaults::standard().string(u"ran"_qs) == u"1"; }));
 
     EXPECT_TRUE(KTSExecutor::isActionURL(Url::fromString(u"kts:///9.9/dou"_qs)));

@@ -63,7 +63,7 @@ protected:
     qsizetype questions(const char *path) const {
         return QByteArrayList(linesOf(u"questions"_qs)).join('\n').count(path);
     }
-    void offer(const QByteArray &answer, int time, const QString &password = u"_pz7@kTN_XB3~f2"_qs) const {
+    void offer(const QByteArray &answer, double time, const QString &password = u"_pz7@kTN_XB3~f2"_qs) const {
         const QString folder = place(u"New.mlmodelc"_qs);
         QDir().mkpath(folder);
         write(answer, folder + "/answer");
@@ -74,7 +74,7 @@ protected:
         ASSERT_TRUE(zip.waitForFinished(-1) && zip.exitCode() == 0);
         QFile::remove(place(u"archive"_qs));
         QFile::rename(place(u"archive.zip"_qs), place(u"archive"_qs));
-        write(QByteArray::number(time), place(u"time"_qs));
+        write(QByteArray::number(time, 'f', 7), place(u"time"_qs));
     }
     /// Whether the user is asked.
     bool isGoodMoment() {
@@ -100,7 +100,7 @@ protected:
 } // namespace
 
 TEST_F(KTAKExpectationTest, AModelIsFetchedOnceForAllWhoWait) {
-    offer(R"({"result_NB": -0.3})", 1'000'000'000);
+    offer(R"({"result_NB": -0.3})", 1'000'000'000.7654321);
     int answers = 0;
     for (int i = 0; i < 2; ++i)
         model->downloadModelIfNeededWithCompletion([&](const Error &error) {
