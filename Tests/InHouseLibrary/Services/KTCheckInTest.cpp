@@ -1,3 +1,4 @@
+// Labels: threads
 #include "InHouseLibrary/Services/KTCheckIn.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
@@ -57,7 +58,7 @@ protected:
             ViewController *top = window->topViewController().get();
             if (auto *alert = dynamic_cast<AlertController *>(top)) {
                 titles << alert->title();
-                alert->choose(alert->actions().last());
+                alert->choose(alert->actions().first());
                 settle();
             }
         }
