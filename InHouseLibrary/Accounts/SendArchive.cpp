@@ -1,0 +1,154 @@
+#include "InHouseLibrary/Accounts/SendArchive.h"
+
+#include "InHouseLibrary/Accounts/SendNames.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
+#include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+
+namespace {
+using Selector = KTUISendSelectorViewController;
+
+/// The archive, as the one thing that is sent. Its file goes with it.
+class ArchiveItem : public SendItem {
+public:
+    void init(const SendRequest &request) {
+        m_items = request.items;
+        m_password = request.destination.password;
+        m_encryption = request.destination.encryptionType == SendEncryptionAES256
+                           ? KTNSFileManagerZipEncryptionTypeAES256
+                           : KTNSFileManagerZipEncryptionTypeTraditional;
+        m_name = m_items.isEmpty() ? QString() : m_items.first()->name();
+        if (m_name.isEmpty())
+            m_name = QStringLiteral("Archive");
+        // What a crash leaves there goes once the transfers that it has cut off have ended.
+        m_archive = KTNSFileManager::tempFileURLWithFolderName(
+            KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, QStringLiteral("zip"));
+    }
+    ~ArchiveItem() override { FileManager::defaultManager().removeItem(m_archive.path()); }
+
+    QString name() const override { return m_name; }
+    double sizeInBytes() const override { return double(KT_sizeOfItemAtURL(m_archive)); }
+    Contents contents(const KTNSProgress::Pointer &, Error *) override {
+        return {m_name, {{m_archive, {}}}, nullptr};
+    }
+    void didSend(bool hasArrived) override { tell(hasArrived); }
+    void tell(bool hasArrived) {
+        for (const auto &item : std::exchange(m_packed, {}))
+            item->didSend(hasArrived);
+    }
+
+    /// Not for the main thread.
+    bool pack(const KTNSProgress::Pointer &progress, Error *error) {
+        const auto archive = KTNSFileManagerZip::managerForArchiveAtURL(m_archive);
+        const Url root =
+            Url::fromString(QStringLiteral("zip://:") +
+                            percentEncoded(m_password, UrlCharacters::unreserved) + QStringLiteral("@/"));
+        SendNames names;
+        for (const auto &item : std::as_const(m_items)) {
+            if (progress->isCanceled())
+                return fail(error, Error::cocoa(CocoaError::UserCancelled));
+            const Contents contents = item->contents(progress, error);
+            if (contents.files.isEmpty())
+                return false;
+            m_packed << item;
+            const QStringList entries = names.take(contents);
+            for (qsizetype i = 0; i < entries.size(); ++i)
+                if (!packFile(*archive, contents.files[i].url, root.appendingPathComponent(entries[i]),
+                        progress, error))
+                    return false;
+        }
+        return true;
+    }
+
+private:
+    bool packFile(KTNSFileManager &archive, const Url &file, const Url &entry,
+        const KTNSProgress::Pointer &progress, Error *error) const {
+        const auto step = KTNSProgress::compressingProgress(entry.lastPathComponent());
+        step->setCancelable(true);
+        progress->addSubprogress(step);
+        bool isPacked = false;
+        const auto read = [&](const Url &place) {
+            isPacked =
+                archive.createFileAtURL(entry, place, {{KTNSFileEncryptionKey, m_encryption}}, error, step);
+        };
+        const bool isRead = FileCoordinator().read(file, 0, read, error);
+        if (!step->isStopped())
+            step->setProgressFailedWithError(error ? *error : Error());
+        return isRead && isPacked;
+    }
+
+    QList<SendItem::Pointer> m_items, m_packed;
+    QString m_name, m_password;
+    int m_encryption = 0;
+    Url m_archive;
+};
+
+/// Shows how far packing is, since a mail's window only opens after it.
+std::shared_ptr<ViewController> presentProgress(
+    const KTNSProgress::Pointer &packing, const Selector::Controller &controller) {
+    const auto screen = make<KTUIProgressViewController>(packing);
+    screen->setTitle(localizedText(QStringLiteral("Send")));
+    const auto sheet = make<NavigationController>(screen);
+    sheet->presentation()->setStyle(screen->presentation()->style());
+    controller->present(sheet);
+    return sheet;
+}
+} // namespace
+
+Selector::Progresses sendArchive(
+    const SendRequest &request, const Selector::Controller &usingViewController) {
+    const auto item = make<ArchiveItem>(request);
+    QStringList names;
+    for (const auto &one : request.items)
+        names << one->name();
+    const QString allNames = names.join(QStringLiteral(", "));
+    const auto overall = KTNSProgress::progress();
+    overall->setCancelable(true);
+    const auto packing = KTNSProgress::compressingProgress(allNames);
+    packing->setCancelable(true);
+    const auto uploading = KTNSProgress::uploadingProgress(allNames);
+    uploading->setCancelable(true);
+    overall->addSubprogress(packing);
+    overall->addSubprogress(uploading);
+    Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController);
+    const auto step = packing->addSyncSubprogress();
+    const auto shown =
+        !request.account && usingViewController ? presentProgress(packing, usingViewController) : nullptr;
+
+    SendRequest packed = request;
+    packed.items = {item};
+    packed.destination.password.clear();
+    const auto sendPacked = [packed, uploading, usingViewController] {
+        const auto end = uploading->addSyncSubprogress();
+        const auto sent = Selector::send(packed, usingViewController);
+        for (const auto &progress : sent)
+            uploading->addSubprogress(progress);
+        end->setProgressFinishedWithError();
+    };
+    Selector::sendQueue()->async([item, packing, uploading, step, shown, sendPacked] {
+        Error error;
+        const bool isPacked = item->pack(packing, &error);
+        if (isPacked)
+            step->setProgressFinishedWithError();
+        else
+            step->setProgressFailedWithError(error);
+        MainLoop::shared().post([item, isPacked, error, uploading, shown, sendPacked] {
+            const auto goOn = [item, isPacked, error, uploading, sendPacked] {
+                if (isPacked)
+                    return sendPacked();
+                item->tell(false);
+                uploading->setProgressFailedWithError(error);
+            };
+            shown ? shown->dismiss(true, goOn) : goOn();
+        });
+    });
+    return Selector::Progresses(request.items.size(), overall);
+}

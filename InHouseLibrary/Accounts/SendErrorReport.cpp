@@ -1,0 +1,70 @@
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
+#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
+
+namespace {
+const QString fileNameKey = QStringLiteral("FileDisplayName");
+
+/// What the user hasn't seen yet, in one alert. Main thread.
+class Report {
+public:
+    static Report &shared() {
+        static Report report;
+        return report;
+    }
+
+    void add(const QString &name, const Error &error) {
+        m_names << name;
+        m_reason = accountErrorText(error);
+        // Many may fail at once.
+        if (!std::exchange(m_isDue, true))
+            MainLoop::shared().post([this] { show(); });
+    }
+
+private:
+    void show() {
+        using Alert = KTUIAlertControllerManager;
+        m_isDue = false;
+        const int number = ++m_number;
+        if (const auto previous = std::exchange(m_alert, nullptr))
+            previous->presentation()->end(Presentation::End::Answered, false);
+        const auto alert =
+            Alert::alertControllerWithTitle(localizedText(QStringLiteral("SendingErrorAlertViewTitle")),
+                format(localizedText(QStringLiteral("SendingErrorAlertViewMSG")),
+                    m_names.join(QStringLiteral(", ")), m_reason),
+                Alert::Style::Alert);
+        alert->addActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+        alert->setCompletionHandler([this, number](bool) {
+            // A newer one has the names now.
+            if (number != m_number)
+                return;
+            m_names.clear();
+            m_alert = nullptr;
+        });
+        m_alert = alert->tryPresentInKeyWindow();
+    }
+
+    QStringList m_names;
+    QString m_reason;
+    std::shared_ptr<AlertController> m_alert;
+    int m_number = 0;
+    bool m_isDue = false;
+};
+} // namespace
+
+void KTUISendSelectorViewController::addUploadErrorMessageHandler(
+    const KTNSProgress::Pointer &progress, const QString &fileName, const Controller &usingViewController) {
+    if (!usingViewController)
+        return;
+    progress->setName(format(localizedText(QStringLiteral("UploadingFile")), fileName));
+    progress->appendUserInfo({{fileNameKey, fileName}});
+    progress->addProgressListeningBlock([](const KTNSProgress::Pointer &ended) {
+        if (ended->isComplete() || ended->isCanceled())
+            return;
+        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(),
+                                    error = ended->error()] { Report::shared().add(name, error); });
+    });
+}

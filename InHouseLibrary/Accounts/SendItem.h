@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/Kernel/Error.h"
+#include "Platform/Kernel/Object.h"
+#include "Platform/Kernel/Url.h"
+
+class KTNSProgress;
+
+/// Something that is sent as a whole: it has one name, and as many files as there are when its turn comes.
+class SendItem : public Object {
+public:
+    using Pointer = std::shared_ptr<SendItem>;
+    struct File {
+        Url url;
+        /// Comes between the item's name and the file's extension.
+        QString suffix;
+    };
+    struct Contents {
+        /// Without an extension. The run makes it safe, and numbers it where another item has it.
+        QString name;
+        QList<File> files;
+        /// Lives until the files have been sent: what keeps them as they are, and clears them away.
+        std::shared_ptr<const void> keeper;
+    };
+
+    /// For the user, while it waits.
+    virtual QString name() const = 0;
+    /// About what there is to send.
+    virtual double sizeInBytes() const { return 0; }
+    /// Comes when its turn has come, off the main thread, and may wait for what is still being written; the
+    /// progress tells when the user has given up. No files are a failure, which the error explains.
+    virtual Contents contents(const std::shared_ptr<KTNSProgress> &progress, Error *error) = 0;
+    /// All files but the last have arrived on the server of an account, and that one is about to go.
+    virtual void willSendLastFile() {}
+    /// Once for each contents() that answered files. True only if every file is whole on the server of an
+    /// account: never for a mail.
+    virtual void didSend(bool /*hasArrived*/) {}
+
+    /// One for each file. Without a name, a file has its own.
+    static QList<Pointer> itemsForFileURLs(const QList<Url> &urls, const QStringList &displayNames);
+};
