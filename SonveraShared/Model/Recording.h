@@ -730,6 +730,9 @@ private:
     /// Uptime; 0 when nothing would be lost.
     std::atomic<double> m_unsavedSince = 0;
     std::atomic<bool> m_isMerging = false;
+    /// A new one that a merge has yet to note: until then it isn't stored, so that the program's end leaves
+    /// nothing of it.
+    std::atomic<bool> m_isUnnoted = false;
     std::atomic<bool> m_isEditionDisabled = false;
     std::atomic<bool> m_needsFileRepair = false;
     std::atomic<bool> m_hasAttemptedRepair = false;

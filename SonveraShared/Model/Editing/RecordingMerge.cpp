@@ -193,6 +193,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         m_isMerging = false;
         return nullptr;
     }
+    m_isUnnoted = !options.recordingOwnsFiles;
     const auto progress = KTNSProgress::progress();
     progress->setName(::format(localizedText(QStringLiteral("ConvertingMemo")), title()));
     progress->setCancelable(true);
@@ -203,7 +204,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error;
         const bool isMerged = self->merge(ranges, options, progress, &error);
-        self->m_isMerging = false;
+        self->m_isMerging = self->m_isUnnoted = false;
         if (isMerged) {
             MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();
@@ -304,10 +305,12 @@ bool Recording::merge(const QList<MemoRange> &ranges, const RecordingMergeOption
     identityDidChange();
     // Should the program be killed, a new memo without its sound goes, whatever the user has given it.
     const auto database = options.recordingOwnsFiles ? nullptr : this->database();
+    m_isUnnoted = false;
     if (database && !commitRow({{destination.path(), uid()}}, error))
         return false;
     const auto forget = qScopeGuard([&] {
-        if (database)
+        // When the program ends meanwhile, nobody deletes the new memo's row before the next start.
+        if (database && this->database())
             database->forgetRemoval(destination.path());
     });
 

@@ -170,7 +170,7 @@ bool Recording::commitRow(
     quint64 changes = 0;
     {
         const std::lock_guard lock(monitor());
-        if (!m_rowChanges.areUnsaved() && files.isEmpty() && !change)
+        if (m_isUnnoted || (!m_rowChanges.areUnsaved() && files.isEmpty() && !change))
             return true;
         database = m_database;
         row = m_row;

@@ -463,6 +463,33 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
     EXPECT_EQ(make<RecordingListWithDBStorage>(path)->count(), 3);
 }
 
+TEST_F(RecordingMergeTest, TheEndOfTheProgramLeavesNoMemoWithoutSound) {
+    const QString longSound = folder.filePath(u"long.wav"_qs);
+    saveSound(longSound, tone({44100, 1}, 100, 440));
+    list->addRecordingFromURL(Url::fromFilePath(longSound, false));
+    drain();
+    RecordingMergeOptions options;
+    options.playbackRate = 1.5;
+    for (const bool hasBegun : {true, false}) {
+        MemoWork::fileOperationQueue()->suspend();
+        const auto copy =
+            list->addRecordingMergingRecordingDescriptions({{list->arrayCopy()[0]}}, options, u"Copy"_qs);
+        if (hasBegun) {
+            MemoWork::fileOperationQueue()->resume();
+            const auto database = RecordingDatabase::open(path);
+            ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !database->removals().isEmpty(); }, 60));
+        }
+        list->closeDatabase();
+        copy->convertionProgress()->cancel();
+        if (!hasBegun)
+            MemoWork::fileOperationQueue()->resume();
+        drain();
+        list = make<RecordingListWithDBStorage>(path);
+        EXPECT_EQ(list->count(), 1) << hasBegun;
+        drain();
+    }
+}
+
 TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     const auto memo = this->memo(u"Memo"_qs);
     append(memo, sound);
