@@ -17,21 +17,24 @@ bool mayPass(const Error &error) {
 
 bool PieceUpload::run(Error *error, const CloudClient::Progress &progress) const {
     qint64 place = 0;
-    int tries = 0;
-    do {
+    for (int tries = 0; tries <= mostTries;) {
         Error reason;
-        std::optional<qint64> next;
-        if (tries == 0 || !findPlace || (next = findPlace(&reason)))
-            next = send(next.value_or(place), std::min(pieceSize, size - next.value_or(place)), &reason);
+        std::optional<qint64> next = place;
+        if (tries > 0 && findPlace)
+            next = findPlace(&reason);
+        if (next && *next < size)
+            next = send(*next, std::min(pieceSize, size - *next), &reason);
+        if (next && *next >= size)
+            return true;
         if (next) {
             tries = *next > place ? 0 : tries + 1;
             place = *next;
             continue;
         }
-        if (++tries > mostTries || !mayPass(reason))
+        if (!mayPass(reason) || ++tries > mostTries)
             return fail(error, reason);
         if (!ServiceConnection::wait(std::ldexp(0.5, tries), error, progress))
             return false;
-    } while (place < size && tries <= mostTries);
-    return place >= size || fail(error, Error::url(UrlError::NetworkConnectionLost));
+    }
+    return fail(error, Error::url(UrlError::NetworkConnectionLost));
 }

@@ -8,7 +8,8 @@ struct PieceUpload {
     qint64 pieceSize = 0;
     /// Sends a stretch; answers where the service wants to go on, which is the size after the last piece.
     std::function<std::optional<qint64>(qint64 offset, qint64 length, Error *error)> send;
-    /// Asks the service where to go on after a break; without it, from the piece that broke.
+    /// Asks the service where to go on after a break: the size if nothing is left. Without it, the piece that
+    /// broke is sent again.
     std::function<std::optional<qint64>(Error *error)> findPlace = {};
 
     /// Gives up when nothing more arrives in several tries, or at the first refusal.

@@ -153,7 +153,9 @@ ServiceAnswer ServiceConnection::send(
 
 ServiceAnswer ServiceConnection::sendJson(const QString &method, const QString &address, const QVariant &body,
     Error *error, const CloudClient::Progress &progress) {
-    ServiceRequest request = {.http = {.url = Url::fromString(address), .method = method}};
+    // Copying a folder or putting a large file together may take a service a while.
+    ServiceRequest request = {
+        .http = {.url = Url::fromString(address), .method = method, .timeoutSeconds = 180}};
     if (body.isValid()) {
         request.http.body = QJsonDocument::fromVariant(body).toJson(QJsonDocument::Compact);
         request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/json"));
