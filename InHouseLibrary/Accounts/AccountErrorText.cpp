@@ -5,9 +5,13 @@
 
 #include <libssh2.h>
 
+bool isWrongAccountLogin(const Error &error) {
+    return error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
+           error.is(UrlErrorDomain, UrlError::UserCancelledAuthentication) ||
+           error.is(SshErrorDomain, LIBSSH2_ERROR_AUTHENTICATION_FAILED);
+}
+
 QString accountErrorText(const Error &error) {
-    const bool isWrongLogin = error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
-                              error.is(UrlErrorDomain, UrlError::UserCancelledAuthentication) ||
-                              error.is(SshErrorDomain, LIBSSH2_ERROR_AUTHENTICATION_FAILED);
-    return isWrongLogin ? localizedText(QStringLiteral("Account-WrongLogin")) : error.localizedDescription();
+    return isWrongAccountLogin(error) ? localizedText(QStringLiteral("Account-WrongLogin"))
+                                      : error.localizedDescription();
 }

@@ -2,5 +2,7 @@
 
 #include "Platform/Kernel/Error.h"
 
+/// Whether the server refuses the user or the password, whatever it speaks.
+bool isWrongAccountLogin(const Error &error);
 /// Why an account's server can't be used, for the user. A wrong password reads alike on all servers.
 QString accountErrorText(const Error &error);

@@ -621,6 +621,16 @@ void Editor::checkDidEnd(
     const auto alert = Alert::alertControllerWithTitle(localizedText(QStringLiteral("CannotConnectToServer")),
         accountErrorText(check->error()), Alert::Style::ActionSheet);
     alert->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+    // What is likely to be wrong.
+    const bool isLogin = isWrongAccountLogin(check->error());
+    alert->setCompletionHandler(whileAlive(this, [isLogin](Editor &self) {
+        const auto fields = self.shownFields();
+        auto *field = isLogin ? self.m_password : self.m_server;
+        if (!fields.contains(field) || !self.isAppeared())
+            return;
+        field->rightTF()->beginEditing();
+        field->rightTF()->selectAll();
+    }));
     alert->presentFromViewController(sharedFrom(this), m_doneItem);
 }
 

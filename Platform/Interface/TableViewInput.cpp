@@ -221,6 +221,7 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         setFocus(Qt::OtherFocusReason);
         if (contains(path))
             setCurrent(path, true);
+        m_isCurrentGuessed = false;
     };
     const bool isMoving = event->modifiers() & Qt::AltModifier;
     switch (event->key()) {
@@ -234,7 +235,8 @@ void TableView::keyPressEvent(QKeyEvent *event) {
             scrollToRow(m_current, Scroll::Nearest, false);
             return;
         }
-        go(to);
+        // At the end, the user still has to see where that is.
+        go(contains(to) ? to : from);
         return;
     }
     case Qt::Key_Home:
