@@ -51,7 +51,13 @@ HttpResponse answerTo(const QString &method, const QString &address) {
 }
 
 Access accessAt(const QString &address) {
-    if (answerTo(QStringLiteral("GET"), address).status != 200)
+    HttpResponse root = answerTo(QStringLiteral("GET"), address);
+    if (!root) {
+        // One that has just begun may be announced before it answers.
+        MainLoop::shared().sleep(2);
+        root = answerTo(QStringLiteral("GET"), address);
+    }
+    if (root.status != 200)
         return Access::Password;
     const HttpResponse options = answerTo(QStringLiteral("OPTIONS"), address);
     const QStringList allowed = options.headers.value(QStringLiteral("Allow")).split(u',');
