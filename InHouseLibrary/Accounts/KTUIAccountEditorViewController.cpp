@@ -322,6 +322,12 @@ QVariant Editor::elementForRow(TableView *table, const IndexPath &path) {
                                    : m_options->elementForRow(table, {0, path.row - int(cells.size())});
 }
 
+QString Editor::titleForFooter(TableView *, int section) {
+    const bool isInBrowser =
+        section == DetailSection && m_isLinking && !detailCells().contains(m_pickedFolder);
+    return isInBrowser ? localizedText(QStringLiteral("Account-SignInInBrowser")) : QString();
+}
+
 int Editor::heightForRow(TableView *table, const IndexPath &path) {
     if (path.section == TypeSection && showsTypeSegments())
         return m_segments->segments->sizeHint().height();
@@ -638,17 +644,21 @@ void Editor::linkOrUnlink() {
     const KTACAccount::Pointer account = this->account();
     // Another folder takes the place of one that was picked.
     const bool links = !isLinked() || detailCells().contains(m_pickedFolder);
-    const auto completion = whileAlive(this, [links](Editor &self, bool success, const Error &error) {
-        self.m_isLinking = false;
-        if (success) {
-            self.updateUIWithModel();
-            self.fieldsDidChange();
-        } else if (links && error && !error.isCancelled()) {
-            KTUIAlertControllerManager::infoAlertControllerWithTitle({}, error.localizedDescription())
-                ->presentFromViewController(self.sharedFrom(&self));
-        }
-        self.tableView()->reloadData();
-    });
+    const auto completion =
+        whileAlive(this, [links, attempt = ++m_linkAttempt](Editor &self, bool success, const Error &error) {
+            // Another one may have taken its place.
+            if (!success && attempt != self.m_linkAttempt)
+                return;
+            self.m_isLinking = false;
+            if (success) {
+                self.updateUIWithModel();
+                self.fieldsDidChange();
+            } else if (links && error && !error.isCancelled()) {
+                KTUIAlertControllerManager::infoAlertControllerWithTitle({}, error.localizedDescription())
+                    ->presentFromViewController(self.sharedFrom(&self));
+            }
+            self.tableView()->reloadData();
+        });
     m_isLinking = links;
     if (links)
         account->linkAccountPresentingController(sharedFrom(this), completion);

@@ -46,6 +46,7 @@ public:
     int numberOfRows(TableView *table, int section) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *table, const IndexPath &path) override;
+    QString titleForFooter(TableView *table, int section) override;
     int heightForRow(TableView *table, const IndexPath &path) override;
     bool canEditRow(TableView *, const IndexPath &) override { return false; }
     bool shouldIndentWhileEditing(TableView *, const IndexPath &) override { return false; }
@@ -120,4 +121,5 @@ private:
     /// The next Done takes the account as it is.
     bool m_skipsCheck = false;
     bool m_hadSegments = false;
+    int m_linkAttempt = 0;
 };

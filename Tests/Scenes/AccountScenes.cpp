@@ -1,5 +1,6 @@
 #include "Tests/Scenes/Scene.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUIAccountSelectorViewController.h"
@@ -147,4 +148,30 @@ const Scene files("import", [](Stage &stage) {
     }
 });
 const Scene noServer("import-failed", [](Stage &stage) { showFiles(stage, "Lost"); });
+
+/// Waits for a sign-in that never comes.
+class SampleLinker : public KTACAccountLinker {
+public:
+    void presentLinkingControllerFromViewController(
+        const std::shared_ptr<ViewController> &controller, const Completion &completion) override {
+        beginLinking(controller, completion);
+    }
+};
+
+class SampleService : public KTACAccountType {
+public:
+    QString identifier() const override { return "Sample service"; }
+    QString name() const override { return "Dropbox"; }
+    std::shared_ptr<KTACAccountLinker> accountLinkerForAccount(const Account &account) const override {
+        return make<SampleLinker>(account);
+    }
+};
+
+const Scene linking("account-link", [](Stage &stage) {
+    KTACAccountType::registerAccountType(make<SampleService>());
+    const auto editor = showEditor(stage, makeAccount("Sample service", "Dropbox", {}));
+    editor->setContext(QStringList{"Sample service", "FTP", "SFTP", "WebDAV", "Files"});
+    const IndexPath row{2, 2};
+    editor->didSelectRow(editor->tableView(), row);
+});
 } // namespace
