@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Settings/Secrets.h"
+
+#include <map>
+
+/// Can be locked, and can keep callers waiting.
+class Keyring : public Secrets {
+public:
+    std::map<std::map<QString, QString>, QByteArray> items;
+    std::atomic<bool> isLocked = false;
+    /// Whoever calls waits for it, if there is one.
+    std::atomic<Semaphore *> gate = nullptr;
+    std::atomic<int> calls = 0;
+
+    Result add(const Attributes &attributes, const QByteArray &secret, const QString &) override {
+        if (!enter())
+            return Result::Unreachable;
+        items[attributes.toStdMap()] = secret;
+        return Result::Done;
+    }
+    Result find(const Attributes &attributes, QList<Item> *found) override {
+        if (!enter())
+            return Result::Unreachable;
+        if (!items.contains(attributes.toStdMap()))
+            return Result::NotFound;
+        *found = {{attributes, items[attributes.toStdMap()]}};
+        return Result::Done;
+    }
+    Result update(const Attributes &attributes, const QByteArray &secret, const Attributes &) override {
+        if (!enter())
+            return Result::Unreachable;
+        if (!items.contains(attributes.toStdMap()))
+            return Result::NotFound;
+        items[attributes.toStdMap()] = secret;
+        return Result::Done;
+    }
+    Result remove(const Attributes &attributes) override {
+        if (!enter())
+            return Result::Unreachable;
+        return items.erase(attributes.toStdMap()) ? Result::Done : Result::NotFound;
+    }
+
+private:
+    bool enter() {
+        ++calls;
+        if (Semaphore *waited = gate)
+            waited->wait();
+        return !isLocked;
+    }
+};
