@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Server/KTNSHTTPConnection.h"
 
 #include "InHouseLibrary/Foundation/Network/KTUINetworkActivityManager.h"
-#include "InHouseLibrary/Server/HTTPDate.h"
+#include "Platform/Formats/HttpDate.h"
 #include "Platform/Kernel/ThreadPool.h"
 
 #include <QScopeGuard>
@@ -285,7 +285,7 @@ bool KTNSHTTPConnection::replyWithStatusCode(int code, const HttpHeaders &header
     }
     QByteArray head = "HTTP/1.1 " + QByteArray::number(code) + ' ' + reasonPhrase(code) + "\r\n";
     head.reserve(512);
-    appendField(head, QStringLiteral("Date"), HTTPDateText(Date::now()));
+    appendField(head, QStringLiteral("Date"), httpDateText(Date::now()));
     // These two tell by themselves that no body follows.
     const bool hasBody = code != 204 && code != 304;
     if (hasBody)

@@ -198,7 +198,11 @@ void KTNSWebDAVFileServer::replyWithPage(const Connection &connection, int code,
 }
 
 void KTNSWebDAVFileServer::replyWithXML(
-    const Connection &connection, int code, const QString &document, HttpHeaders headers) {
+    const Connection &connection, int code, QString document, HttpHeaders headers) {
+    // Names may have characters that XML can't carry in any form; one would spoil the whole answer.
+    for (QChar &c : document)
+        if ((c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= QChar(0xFFFE))
+            c = QChar::ReplacementCharacter;
     headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/xml; charset=utf-8"));
     connection->replyWithStatusCode(code, headers, KTNSData64::dataWithData(document.toUtf8()));
 }

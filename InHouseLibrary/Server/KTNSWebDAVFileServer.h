@@ -83,7 +83,7 @@ protected:
     void replyNotFound(const Request &request, const Connection &connection);
     static void replyWithPage(const Connection &connection, int code, const QString &page);
     static void replyWithXML(
-        const Connection &connection, int code, const QString &document, HttpHeaders headers = {});
+        const Connection &connection, int code, QString document, HttpHeaders headers = {});
     static void replyBadRequest(const Connection &connection);
     /// The element that a request's body consists of; null for any other body.
     static std::shared_ptr<KTNSXMLTreeNode> elementInBody(const Request &request, QStringView name);

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
-#include "InHouseLibrary/Server/HTTPDate.h"
 #include "InHouseLibrary/Server/KTNSWebDAVFileServer.h"
+#include "Platform/Formats/HttpDate.h"
 
 #include <QRegularExpression>
 
@@ -35,7 +35,7 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
     const QVariant date = attributes.value(FileAttribute::modificationDate);
     const Date modified = isDate(date) ? date.value<Date>() : Date::since1970(0);
     // Clients know whole seconds only.
-    if (const auto known = HTTPDate(request->valueForHeaderName(QStringLiteral("If-Modified-Since")));
+    if (const auto known = readHttpDate(request->valueForHeaderName(QStringLiteral("If-Modified-Since")));
         known && std::floor(modified.secondsSince2001()) <= known->secondsSince2001())
         return void(connection->replyWithStatusCode(304));
     KTNSData64 data = dataWithContentsOfURL(url);
@@ -43,7 +43,7 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
         return replyNotFound(request, connection);
 
     HttpHeaders headers;
-    const QString lastModified = HTTPDateText(modified);
+    const QString lastModified = httpDateText(modified);
     headers.set(QStringLiteral("Last-Modified"), lastModified);
     int code = 200;
     // The rest of another file would be no use to the client.

@@ -1,9 +1,9 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
-#include "InHouseLibrary/Server/HTTPDate.h"
 #include "InHouseLibrary/Server/KTNSWebDAVFileServer.h"
 #include "InHouseLibrary/Storage/KTNSFileSystemWalker.h"
+#include "Platform/Formats/HttpDate.h"
 
 /// What a client wants to know of an item.
 struct PropertyWish {
@@ -80,7 +80,7 @@ QString KTNSWebDAVFileServer::propertiesOfItem(
     const QString path = remotePathFromLocalURL(item);
     const Date modified = dateOf(attributes, FileAttribute::modificationDate, Date::since1970(0));
     const auto dated = [](const QString &name, Date date) {
-        return format("<D:%@ ns0:dt=\"dateTime.rfc1123\">%@</D:%@>", name, HTTPDateText(date), name);
+        return format("<D:%@ ns0:dt=\"dateTime.rfc1123\">%@</D:%@>", name, httpDateText(date), name);
     };
     const auto sized = [&](const QString &name, quint64 size) {
         return format("<D:%@>%qu</D:%@>", name, size, name);
@@ -162,7 +162,7 @@ void KTNSWebDAVFileServer::startProcessingProppatch(const Request &request, cons
                 break;
             }
             const std::optional<Date> date =
-                dates.contains(name) ? HTTPDate(property->content()) : std::nullopt;
+                dates.contains(name) ? readHttpDate(property->content()) : std::nullopt;
             if (dates.contains(name) && !date) {
                 conflicting += element;
             } else if (date || name == u"Win32FileAttributes") {

@@ -79,6 +79,8 @@ private:
                 return end(error);
             const std::lock_guard lock(m_mutex);
             m_total = isUpload() ? static_cast<qint64>(m_file.size()) : 0;
+            if (m_request.mostBytes > 0)
+                m_total = std::min(m_total, m_request.mostBytes);
         }
         start();
     }
@@ -107,6 +109,9 @@ private:
         set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L);
+        // With its own 16 and 64 KB, it waits and wakes others too often.
+        set(CURLOPT_BUFFERSIZE, 512L * 1024);
+        set(CURLOPT_UPLOAD_BUFFERSIZE, 512L * 1024);
         // Connections are shared: none may be in a folder where the next request doesn't expect it.
         set(CURLOPT_FTP_FILEMETHOD, static_cast<long>(CURLFTPMETHOD_NOCWD));
         if (!user.isEmpty()) {

@@ -111,10 +111,12 @@ QVariantMap FtpListing::attributesOfFacts(const QByteArray &facts) {
         } else if (name == "size") {
             attributes.insert(FileAttribute::size, value.toLongLong());
         } else if (name == "modify") {
-            QDateTime date =
-                QDateTime::fromString(QString::fromLatin1(value.left(14)), QStringLiteral("yyyyMMddHHmmss"));
-            date.setTimeSpec(Qt::UTC);
-            setDate(&attributes, date);
+            // "20240131123456"
+            const auto number = [&](qsizetype place, qsizetype size) {
+                return value.mid(place, size).toInt();
+            };
+            setDate(&attributes, QDateTime(QDate(number(0, 4), number(4, 2), number(6, 2)),
+                                     QTime(number(8, 2), number(10, 2), number(12, 2)), Qt::UTC));
         }
     }
     return attributes;

@@ -263,9 +263,21 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
         const Url item = wireUrl(to, reason);
         if (!item)
             return false;
-        const FtpAnswer answer = run(
-            {.url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()}, progress);
-        return !answer.error || fail(reason, answer.error);
+        FtpRequest request{
+            .url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()};
+        const Error lost = run(request, progress).error;
+        if (!lost.is(UrlErrorDomain, UrlError::NetworkConnectionLost))
+            return !lost || fail(reason, lost);
+        // A server with a full disk hangs up amid a file, and why may get lost. It says it for a few bytes,
+        // too.
+        const Url sample = hiddenPlaceBeside(to);
+        request.url = wireUrl(sample, nullptr);
+        request.mostBytes = 4096;
+        request.timeoutSeconds = 10;
+        const auto ownProgress = std::make_shared<KTNSProgress>();
+        const Error refusal = run(request, ownProgress).error;
+        removeFile(sample, nullptr, ownProgress);
+        return fail(reason, refusal.domain() == FtpErrorDomain ? refusal.withUnderlying(lost) : lost);
     };
     return placeFile(file, attributes.contains(KTNSFileVersion),
         source.value(FileAttribute::size).toLongLong(), send, error, progress);

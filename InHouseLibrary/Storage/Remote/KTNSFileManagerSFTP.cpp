@@ -165,9 +165,15 @@ Url KTNSFileManagerSFTP::doCreateFileFromURL(const Url &url, const Url &contents
         return {};
     const qint64 size = static_cast<qint64>(file.size());
     const auto send = [&](const Url &to, Error *reason) {
-        return run(to, reason, progress, [&](SshSession &session, const QByteArray &path, Error *problem) {
-            return session.send(file, path, shownOn(progress, size), problem);
-        });
+        const auto sendBy = [&](SshSession::Way way) {
+            return run(
+                to, reason, progress, [&](SshSession &session, const QByteArray &path, Error *problem) {
+                    return session.send(file, path, way, shownOn(progress, size), problem);
+                });
+        };
+        // A server that can't take a file by SCP may hang up without a word. By SFTP, it says why.
+        return sendBy(SshSession::Way::Fastest) ||
+               (reason->domain() == SshErrorDomain && sendBy(SshSession::Way::Sftp));
     };
     const bool replaces = attributes.contains(KTNSFileVersion);
     const Url created = placeFile(url, replaces, size, send, error, progress);

@@ -10,12 +10,6 @@ QString newName() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
 
-/// For a new file that isn't whole yet: the memo list never takes it for a memo.
-Url hiddenPlaceBeside(const Url &url) {
-    return url.deletingLastPathComponent().appendingPathComponent(
-        u'.' + newName() + QStringLiteral(".archive"));
-}
-
 /// For a file that must be found again if the connection breaks just then.
 Url visiblePlaceBeside(const Url &url) {
     const QString name = url.lastPathComponent();
@@ -28,6 +22,11 @@ KTNSFileManager::Progress ownProgress() {
     return std::make_shared<KTNSProgress>();
 }
 } // namespace
+
+Url PlacingStore::hiddenPlaceBeside(const Url &url) {
+    return url.deletingLastPathComponent().appendingPathComponent(
+        u'.' + newName() + QStringLiteral(".archive"));
+}
 
 bool PlacingStore::sendWhole(
     const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress) {
@@ -49,10 +48,14 @@ bool PlacingStore::replaceByRenaming(
     const Url old = visiblePlaceBeside(url);
     if (!renameItem(url, old, error, progress))
         return false;
-    if (renameItem(with, url, error, ownProgress())) {
+    Error reason;
+    // What stands there now can only be the new one: the server has done it, and its answer was lost.
+    if (renameItem(with, url, &reason, ownProgress()) ||
+        placeAt(url, nullptr, ownProgress()) == Place::File) {
         removeFile(old, nullptr, ownProgress());
         return true;
     }
+    fail(error, reason);
     renameItem(old, url, nullptr, ownProgress());
     return false;
 }

@@ -6,6 +6,8 @@
 class PlacingStore : public RemoteStore {
 protected:
     using Sender = std::function<bool(const Url &to, Error *error)>;
+    /// For a new file that isn't whole yet: the memo list never takes it for a memo.
+    static Url hiddenPlaceBeside(const Url &url);
     /// Has a file sent to a name of its own, looks whether all of it is there, and renames it. A file that it
     /// replaces is whole at every moment, under its own name or, while the new one takes that, beside it.
     Url placeFile(const Url &url, bool replaces, qint64 size, const Sender &send, Error *error,

@@ -162,10 +162,13 @@ bool SshSession::mayGoOn(Error *error) {
     return !m_connection->isCancelled() || fail(error, Error::url(UrlError::Cancelled));
 }
 
-bool SshSession::send(const DiskFile &file, const QByteArray &to, const Progress &progress, Error *error) {
-    if (ScpTransfer::send(*m_connection, file, to, progress))
-        return true;
+bool SshSession::send(
+    const DiskFile &file, const QByteArray &to, Way way, const Progress &progress, Error *error) {
     const qint64 size = static_cast<qint64>(file.size());
+    // By SCP, no server says whether it could take all.
+    if (way == Way::Fastest && ScpTransfer::send(*m_connection, file, to, progress))
+        if (const auto sent = item(to, nullptr); sent && static_cast<qint64>(sent->size) == size)
+            return true;
     return mayGoOn(error) && write(to, progress, error, [&](char *bytes, qint64 room, qint64 place) {
         const qint64 count = std::min(room, size - place);
         return file.readAt(static_cast<quint64>(place), bytes, static_cast<size_t>(count), error) ? count

@@ -71,7 +71,8 @@ public:
     bool setModified(const QByteArray &path, std::optional<quint64> modified, Error *error);
 
     // These write over a file that is there.
-    bool send(const DiskFile &file, const QByteArray &to, const Progress &progress, Error *error);
+    enum class Way { Fastest, Sftp };
+    bool send(const DiskFile &file, const QByteArray &to, Way way, const Progress &progress, Error *error);
     bool copy(const QByteArray &from, const QByteArray &to, const Progress &progress, Error *error);
     bool fetch(const QByteArray &from, const DiskFile &file, const Progress &progress, Error *error);
 

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/HttpDate.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QRegularExpression>
@@ -17,21 +18,6 @@ const QByteArray WebDavMessages::lockRequest =
              R"(</D:locktype></D:lockinfo>)";
 
 namespace {
-/// ISO 8601, and the form of HTTP's header fields.
-const DatePattern &datePattern(bool isIso) {
-    const QString posix = QStringLiteral("en_US_POSIX"), utc = QStringLiteral("UTC");
-    static const DatePattern iso(QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), posix, utc);
-    static const DatePattern http(QStringLiteral("EEE,' 'dd' 'MMM' 'yyyy' 'HH:mm:ss' 'zzz"), posix, utc);
-    return isIso ? iso : http;
-}
-
-QVariant dateOf(const QString &text, bool isIsoLikely) {
-    for (const bool isIso : {isIsoLikely, !isIsoLikely})
-        if (const auto date = datePattern(isIso).date(text))
-            return QVariant::fromValue(*date);
-    return {};
-}
-
 /// The properties that the server has: those that it lacks may stand before them.
 KTNSXMLTreeNode::Pointer knownProperties(const KTNSXMLTreeNode &response) {
     for (const auto &child : response.childArray()) {
@@ -54,10 +40,12 @@ HttpRequest WebDavMessages::request(const QString &method, const Url &url, const
 QByteArray WebDavMessages::propertyUpdate(const QVariantMap &attributes) {
     static const QRegularExpression xmlName(QStringLiteral("\\A(?!xml)[A-Za-z_][A-Za-z0-9_.-]*\\z"));
     QString text = QStringLiteral(XML_HEAD R"(<D:propertyupdate xmlns:D="DAV:"><D:set><D:prop>)");
+    static const DatePattern iso(
+        QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
     const QVariant date =
         attributes.value(FileAttribute::creationDate, attributes.value(FileAttribute::modificationDate));
     if (date.isValid())
-        text += format("<D:creationdate>%@</D:creationdate>", datePattern(true).text(date.value<Date>()));
+        text += format("<D:creationdate>%@</D:creationdate>", iso.text(date.value<Date>()));
     for (auto entry = attributes.begin(); entry != attributes.end(); ++entry) {
         const QString &key = entry.key();
         if (key != FileAttribute::creationDate && key != FileAttribute::modificationDate &&
@@ -104,10 +92,10 @@ WebDavMessages::Item WebDavMessages::itemOf(const KTNSXMLTreeNode &response) {
             item.attributes.insert(
                 FileAttribute::type, isFolder ? FileAttribute::typeDirectory : FileAttribute::typeRegular);
         } else if (name == u"creationdate" || name == u"getlastmodified") {
-            if (const QVariant date = dateOf(text, name == u"creationdate"); date.isValid())
+            if (const auto date = readHttpDate(text))
                 item.attributes.insert(
                     name == u"creationdate" ? FileAttribute::creationDate : FileAttribute::modificationDate,
-                    date);
+                    QVariant::fromValue(*date));
         } else if (name == u"displayname") {
             // Some servers encode it. One that doesn't may have a name that looks so.
             const QString readable =

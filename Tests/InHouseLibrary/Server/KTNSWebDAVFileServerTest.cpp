@@ -224,11 +224,12 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
 TEST_F(KTNSWebDAVFileServerTest, TellsClientsWhatThereIs) {
     const QString name = "<b>'\"&#%41 é.txt";
     write(name, "12345");
+    write("bell \a", "x");
     files().createFolder(path("folder"), false);
     const QByteArray all = ask("PROPFIND /", {}, "Depth: 1\r\n");
     EXPECT_EQ(status(all), 207);
     const auto root = make<KTNSXMLTreeMaker>()->parseXMLData(body(all));
-    ASSERT_TRUE(root && root->childArray().size() == 3);
+    ASSERT_TRUE(root && root->childArray().size() == 4);
     for (const auto &response : root->childArray()) {
         const QString displayName = response->firstDescendentNamed("displayname")->completeContent();
         const QByteArray href = response->firstChildNamed("href")->completeContent().toUtf8();
@@ -236,7 +237,7 @@ TEST_F(KTNSWebDAVFileServerTest, TellsClientsWhatThereIs) {
         if (displayName == name)
             EXPECT_EQ(body(ask("GET " + href)), "12345");
         else
-            EXPECT_TRUE(href == "/" || href == "/folder/") << href.toStdString();
+            EXPECT_TRUE(href == "/" || href == "/folder/" || href == "/bell%20%07") << href.toStdString();
     }
     const QByteArray page = body(ask("GET /"));
     EXPECT_TRUE(page.contains("&lt;b&gt;'&quot;&amp;#%41") && !page.contains("<b>"));

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
+#include "InHouseLibrary/Storage/Remote/SshSession.h"
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -182,7 +183,9 @@ TEST_P(FileServerStoresTest, ReportsAFullDisk) {
     Error error;
     EXPECT_FALSE(manager->createFileAtURL(
         root.appendingPathComponent("small/memo"), large, {{KTNSFileVersion, 1}}, &error));
-    EXPECT_NE(error.domain(), CocoaErrorDomain) << error.localizedDescription().toStdString();
+    // In the server's own words.
+    EXPECT_TRUE(error.domain() == FtpErrorDomain || error.domain() == SftpErrorDomain)
+        << error.localizedDescription().toStdString();
     EXPECT_EQ(contents("small/memo"), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(small), {}), 1);
 }

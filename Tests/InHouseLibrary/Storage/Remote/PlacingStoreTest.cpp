@@ -19,6 +19,7 @@ public:
     qsizetype longestFile = 100;
     /// How many renames are answered, and how many aren't then.
     int renames = 100, failingRenames = 100;
+    bool losesAnswers = false;
 
     QString path(const Url &url) const { return m_folder.path() + url.path(); }
     QByteArray contents(const QString &name) const { return files().contentsOfFile(m_folder.filePath(name)); }
@@ -40,8 +41,11 @@ protected:
     }
     bool renameItem(const Url &from, const Url &to, Error *error, const Progress &) override {
         const bool isNew = !files().fileExists(path(to));
-        if (renames-- <= 0 && failingRenames-- > 0)
+        if (renames-- <= 0 && failingRenames-- > 0) {
+            if (losesAnswers)
+                std::rename(qPrintable(path(from)), qPrintable(path(to)));
             return fail(error, Error::url(UrlError::TimedOut));
+        }
         if (!isNew && !renamesOntoFiles)
             return fail(error, Error::url(UrlError::Unknown));
         return std::rename(qPrintable(path(from)), qPrintable(path(to))) == 0;
@@ -71,6 +75,14 @@ TEST(PlacingStoreTest, KeepsTheOldFileUntilTheNewOneIsWhole) {
                 store.failingRenames = 1;
             },
             false, true},
+        {"renames onto no file, and loses an answer",
+            [](PeculiarStore &store) {
+                store.renamesOntoFiles = false;
+                store.renames = 2;
+                store.failingRenames = 1;
+                store.losesAnswers = true;
+            },
+            true, true},
         {"renames nothing", [](PeculiarStore &store) { store.renames = 0; }, false, true},
         {"breaks off in the file", [](PeculiarStore &store) { store.longestFile = 2; }, false, false},
         {"doesn't tell what is there", [](PeculiarStore &store) { store.looksUp = false; }, false, false},

@@ -1,4 +1,4 @@
-#include "InHouseLibrary/Server/HTTPDate.h"
+#include "Platform/Formats/HttpDate.h"
 
 #include "Platform/Formats/DatePattern.h"
 
@@ -11,7 +11,7 @@ DatePattern pattern(const char *zone) {
 }
 } // namespace
 
-QString HTTPDateText(Date date) {
+QString httpDateText(Date date) {
     static const DatePattern writing = pattern("GMT'");
     // Answers that are sent in the same second have the same one.
     thread_local std::pair<double, QString> last{NAN, {}};
@@ -21,7 +21,15 @@ QString HTTPDateText(Date date) {
     return last.second;
 }
 
-std::optional<Date> HTTPDate(const QString &text) {
+std::optional<Date> readHttpDate(const QString &text) {
+    // Nearly all are written so, and Qt reads them much faster than patterns do.
+    const QDateTime usual =
+        text.endsWith(u" GMT")
+            ? QDateTime::fromString(text.chopped(3) + QStringLiteral("+0000"), Qt::RFC2822Date)
+        : text.endsWith(u'Z') ? QDateTime::fromString(text, Qt::ISODate)
+                              : QDateTime();
+    if (usual.isValid())
+        return Date::fromDateTime(usual);
     static const DatePattern reading = pattern("'zzz");
     static const DatePattern standard(
         QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));

@@ -7,6 +7,6 @@
 #include <optional>
 
 /// A moment in HTTP's own form, in whole seconds: "Sun, 06 Nov 1994 08:49:37 GMT".
-QString HTTPDateText(Date date);
+QString httpDateText(Date date);
 /// Reads it, or the form "1994-11-06T08:49:37Z", which some clients write; nothing for any other text.
-std::optional<Date> HTTPDate(const QString &text);
+std::optional<Date> readHttpDate(const QString &text);

@@ -1,0 +1,91 @@
+// Sends 1 GB to an FTP server on this machine and fetches it back, and lists 10,000 files by FTP and WebDAV;
+// curl does the same. Run it in the project's folder as root, where the servers' scripts are found.
+
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <cstdio>
+
+namespace {
+/// The best one counts.
+constexpr int rounds = 5;
+
+double secondsOf(const std::function<bool()> &work) {
+    QElapsedTimer timer;
+    timer.start();
+    if (!work())
+        std::exit(1);
+    return static_cast<double>(timer.nsecsElapsed()) / 1e9;
+}
+
+bool run(const QString &command) {
+    return QProcess::execute(QStringLiteral("sh"), {QStringLiteral("-c"), command}) == 0;
+}
+
+void compare(const char *what, const std::function<bool()> &work, const QString &command) {
+    double ours = 1e9, curls = 1e9;
+    for (int round = 0; round < rounds; ++round) {
+        ours = std::min(ours, secondsOf(work));
+        curls = std::min(curls, secondsOf([&] { return run(command); }));
+    }
+    std::printf("%-22s %.2f s, curl %.2f s: %.2f times\n", what, ours, curls, ours / curls);
+}
+
+/// A server's ports.
+QStringList start(QProcess &server, const char *script, const QTemporaryDir &folder) {
+    server.start(QStringLiteral("Tests/Peers/") + QLatin1String(script), {folder.path()});
+    if (!server.waitForReadyRead(60000))
+        std::exit(1);
+    return QString::fromUtf8(server.readLine()).trimmed().split(u' ');
+}
+} // namespace
+
+int main() {
+    qputenv("no_proxy", "*");
+    QTemporaryDir home, files, ftpFolder, webFolder;
+    qputenv("SONVERA_HOME", home.path().toUtf8());
+    QProcess ftpServer, webServer;
+    const QString source = files.filePath("source"), target = files.filePath("target");
+    const QString ftp = "ftp://ann:a%3Ab%252F%201@localhost:" + start(ftpServer, "file-server", ftpFolder)[0];
+    const QString web = "http://127.0.0.1:" + start(webServer, "webdav-server", webFolder)[0] + "/open";
+    for (const QString &place : {ftpFolder.path() + "/home", webFolder.path() + "/www/open"})
+        if (!run("cd " + place +
+                 " && mkdir list && cd list && seq -f 'memo %g.m4a' 10000 | tr '\\n' '\\0' | "
+                 "xargs -0 touch && chmod a+rwx ."))
+            return 1;
+    if (!run("head -c 1G /dev/zero > " + source))
+        return 1;
+
+    const auto ftpStore = KTNSFileManagerFTP::defaultManager();
+    const auto webStore = KTNSFileManagerWebDAV::defaultManager();
+    const Url ours = Url::fromString(ftp + "/ours");
+    const auto lists = [](const auto &store, const QString &folder) {
+        return [store, url = Url::fromString(folder + "/list/")] {
+            KTNSFileManager::AttributesList attributes;
+            const auto names = store->contentsOfDirectoryAtURL(url, nullptr, &attributes);
+            return names && names->size() == 10000;
+        };
+    };
+    compare(
+        "FTP, 1 GB sent",
+        [&] {
+            return ftpStore->createFileAtURL(
+                ours, Url::fromFilePath(source, false), {{KTNSFileVersion, 1}}, nullptr);
+        },
+        "curl -sfT " + source + ' ' + ftp + "/curls");
+    compare(
+        "FTP, 1 GB fetched", [&] { return !ftpStore->contentsAtURL(ours, nullptr).isNull(); },
+        "curl -sfo " + target + ' ' + ftp + "/curls");
+    compare("FTP, 10,000 listed", lists(ftpStore, ftp), "curl -sfo /dev/null " + ftp + "/list/");
+    compare("WebDAV, 10,000 listed", lists(webStore, web),
+        "curl -sfo /dev/null -X PROPFIND -H 'Depth: 1' " + web + "/list/");
+    for (QProcess *server : {&ftpServer, &webServer}) {
+        server->closeWriteChannel();
+        server->waitForFinished();
+    }
+}
