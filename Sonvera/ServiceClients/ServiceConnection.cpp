@@ -1,6 +1,6 @@
 #include "Sonvera/ServiceClients/ServiceConnection.h"
 
-#include "InHouseLibrary/Server/HTTPDate.h"
+#include "Platform/Formats/HttpDate.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
@@ -109,7 +109,7 @@ std::optional<double> ServiceConnection::pauseAfter(
     bool isNumber = false;
     double seconds = wanted.toDouble(&isNumber);
     if (!isNumber) {
-        const auto date = HTTPDate(wanted);
+        const auto date = readHttpDate(wanted);
         seconds = date ? date->secondsSinceNow() : std::ldexp(0.5, tries);
     }
     return seconds <= longestPauseSeconds ? std::optional(std::max(seconds, 0.0)) : std::nullopt;

@@ -3,10 +3,9 @@
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+#include "Tests/Bench/Peers.h"
+#include "Tests/Bench/Times.h"
 
-#include <QElapsedTimer>
-#include <QFile>
-#include <QProcess>
 #include <QTemporaryDir>
 
 #include <cstdio>
@@ -15,33 +14,16 @@ namespace {
 /// The best one counts.
 constexpr int rounds = 5;
 
-double secondsOf(const std::function<bool()> &work) {
-    QElapsedTimer timer;
-    timer.start();
-    if (!work())
-        std::exit(1);
-    return static_cast<double>(timer.nsecsElapsed()) / 1e9;
-}
-
-bool run(const QString &command) {
-    return QProcess::execute(QStringLiteral("sh"), {QStringLiteral("-c"), command}) == 0;
-}
-
 void compare(const char *what, const std::function<bool()> &work, const QString &command) {
     double ours = 1e9, curls = 1e9;
     for (int round = 0; round < rounds; ++round) {
-        ours = std::min(ours, secondsOf(work));
-        curls = std::min(curls, secondsOf([&] { return run(command); }));
+        ours = std::min(ours, milliseconds([&] {
+            if (!work())
+                std::exit(1);
+        }));
+        curls = std::min(curls, milliseconds([&] { run(command); }));
     }
-    std::printf("%-22s %.2f s, curl %.2f s: %.2f times\n", what, ours, curls, ours / curls);
-}
-
-/// A server's ports.
-QStringList start(QProcess &server, const char *script, const QTemporaryDir &folder) {
-    server.start(QStringLiteral("Tests/Peers/") + QLatin1String(script), {folder.path()});
-    if (!server.waitForReadyRead(60000))
-        std::exit(1);
-    return QString::fromUtf8(server.readLine()).trimmed().split(u' ');
+    std::printf("%-22s %.0f ms, curl %.0f ms: %.2f times\n", what, ours, curls, ours / curls);
 }
 } // namespace
 
@@ -51,15 +33,15 @@ int main() {
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess ftpServer, webServer;
     const QString source = files.filePath("source"), target = files.filePath("target");
-    const QString ftp = "ftp://ann:a%3Ab%252F%201@localhost:" + start(ftpServer, "file-server", ftpFolder)[0];
-    const QString web = "http://127.0.0.1:" + start(webServer, "webdav-server", webFolder)[0] + "/open";
+    const QString ftp =
+        "ftp://ann:a%3Ab%252F%201@localhost:" + startPeer(ftpServer, "file-server", ftpFolder.path())[0];
+    const QString web =
+        "http://127.0.0.1:" + startPeer(webServer, "webdav-server", webFolder.path())[0] + "/open";
     for (const QString &place : {ftpFolder.path() + "/home", webFolder.path() + "/www/open"})
-        if (!run("cd " + place +
-                 " && mkdir list && cd list && seq -f 'memo %g.m4a' 10000 | tr '\\n' '\\0' | "
-                 "xargs -0 touch && chmod a+rwx ."))
-            return 1;
-    if (!run("head -c 1G /dev/zero > " + source))
-        return 1;
+        run("cd " + place +
+            " && mkdir list && cd list && seq -f 'memo %g.m4a' 10000 | tr '\\n' '\\0' | "
+            "xargs -0 touch && chmod a+rwx .");
+    run("head -c 1G /dev/zero > " + source);
 
     const auto ftpStore = KTNSFileManagerFTP::defaultManager();
     const auto webStore = KTNSFileManagerWebDAV::defaultManager();
@@ -84,8 +66,6 @@ int main() {
     compare("FTP, 10,000 listed", lists(ftpStore, ftp), "curl -sfo /dev/null " + ftp + "/list/");
     compare("WebDAV, 10,000 listed", lists(webStore, web),
         "curl -sfo /dev/null -X PROPFIND -H 'Depth: 1' " + web + "/list/");
-    for (QProcess *server : {&ftpServer, &webServer}) {
-        server->closeWriteChannel();
-        server->waitForFinished();
-    }
+    stopPeer(ftpServer);
+    stopPeer(webServer);
 }

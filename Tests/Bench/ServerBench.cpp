@@ -5,11 +5,10 @@
 #include "InHouseLibrary/Server/KTNSWebDAVFileServer.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Tests/Bench/Peers.h"
+#include "Tests/Bench/Times.h"
 
-#include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
-#include <QProcess>
 #include <QTemporaryDir>
 
 #include <cstdio>
@@ -46,14 +45,6 @@ double peakMegabytes() {
                 return line.mid(6).trimmed().split(' ').first().toDouble() / 1024;
     return 0;
 }
-
-double secondsOf(const QString &command) {
-    QElapsedTimer timer;
-    timer.start();
-    if (QProcess::execute(QStringLiteral("sh"), {QStringLiteral("-c"), command}) != 0)
-        std::exit(1);
-    return double(timer.nsecsElapsed()) / 1e9;
-}
 } // namespace
 
 int main() {
@@ -61,19 +52,12 @@ int main() {
     QTemporaryDir home, folder;
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess apache;
-    apache.start(QStringLiteral("Tests/Peers/webdav-server"), {folder.path()});
-    if (!apache.waitForReadyRead(60000))
-        return 1;
-    const QList<QByteArray> ports = apache.readLine().split(' ');
+    const QStringList ports = startPeer(apache, QStringLiteral("webdav-server"), folder.path());
     const QString files = folder.path() + QStringLiteral("/www/open"), big = folder.filePath("big");
-    if (QProcess::execute(QStringLiteral("sh"),
-            {QStringLiteral("-c"),
-                QStringLiteral(
-                    "cd %1 && mkdir list && cd list && seq -f 'memo %g.m4a' 5000 | tr '\\n' '\\0' | "
-                    "xargs -0 touch && head -c 2G /dev/zero > %2 && ln %2 %1/big && chmod -R a+rwX "
-                    "%1 && echo x > %1/small")
-                    .arg(files, big)}) != 0)
-        return 1;
+    run(format(
+        "cd %@ && mkdir list && cd list && seq -f 'memo %%g.m4a' 5000 | tr '\\n' '\\0' | xargs -0 touch && "
+        "head -c 2G /dev/zero > %@ && ln %@ %@/big && chmod -R a+rwX %@ && echo x > %@/small",
+        files, big, big, files, files, files));
     const auto plain = newServer(files, false), secure = newServer(files, true);
     const struct {
         const char *what, *command;
@@ -86,8 +70,10 @@ int main() {
     for (const auto &client : clients)
         for (const bool usesTls : {false, true}) {
             const auto at = [&](int port, const char *path) {
-                return secondsOf(format("big=%@; address=%@://127.0.0.1:%d%@; %@", big,
-                    usesTls ? "https" : "http", port, path, client.command));
+                return milliseconds([&] {
+                    run(format("big=%@; address=%@://127.0.0.1:%d%@; %@", big, usesTls ? "https" : "http",
+                        port, path, client.command));
+                }) / 1000;
             };
             double ours = 1e9, theirs = 1e9;
             for (int round = 0; round < rounds; ++round) {
@@ -97,6 +83,5 @@ int main() {
             std::printf("%-16s %-5s %6.2f s, Apache %6.2f s: %.2f times; memory %.0f MB at most\n",
                 client.what, usesTls ? "TLS" : "", ours, theirs, ours / theirs, peakMegabytes());
         }
-    apache.closeWriteChannel();
-    apache.waitForFinished();
+    stopPeer(apache);
 }
