@@ -1,6 +1,9 @@
 #include "Platform/Files/Containers.h"
 
+#include "Platform/Kernel/MainLoop.h"
+
 #include <QDir>
+#include <QSet>
 #include <QStandardPaths>
 
 #include <mutex>
@@ -11,6 +14,8 @@ namespace {
 
 std::mutex homeMutex;
 QString homePath;
+/// Those that were there when somebody looked.
+QSet<QString> knownFolders;
 
 /// Makes the folder and its missing parents, for this user only.
 bool makePrivateFolder(const QString &path) {
@@ -23,28 +28,49 @@ bool makePrivateFolder(const QString &path) {
     return ::stat(name.constData(), &info) == 0 && S_ISDIR(info.st_mode);
 }
 
+/// The main thread doesn't wait for the disk to hear it again. Others do, and bring back what has gone.
+bool hasPrivateFolder(const QString &path) {
+    if (MainLoop::shared().isMainThread()) {
+        const std::lock_guard lock(homeMutex);
+        if (knownFolders.contains(path))
+            return true;
+    }
+    const bool isThere = makePrivateFolder(path);
+    const std::lock_guard lock(homeMutex);
+    if (isThere)
+        knownFolders.insert(path);
+    else
+        knownFolders.remove(path);
+    return isThere;
+}
+
 QString folder(const QString &name) {
     const QString path = Containers::home() + name;
-    makePrivateFolder(path);
+    hasPrivateFolder(path);
     return path;
 }
 
 } // namespace
 
 QString Containers::home() {
-    const std::lock_guard lock(homeMutex);
-    if (homePath.isEmpty()) {
-        const QString given = qEnvironmentVariable("SONVERA_HOME");
-        homePath = !given.isEmpty() ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
-                                    : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
-                                          QStringLiteral("/Sonvera");
-        const QByteArray name = QFile::encodeName(homePath);
-        struct stat info;
-        if (::stat(name.constData(), &info) == 0 && (info.st_mode & 077))
-            ::chmod(name.constData(), 0700);
+    QString path;
+    {
+        const std::lock_guard lock(homeMutex);
+        if (homePath.isEmpty()) {
+            const QString given = qEnvironmentVariable("SONVERA_HOME");
+            homePath = !given.isEmpty()
+                           ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
+                           : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
+                                 QStringLiteral("/Sonvera");
+            const QByteArray name = QFile::encodeName(homePath);
+            struct stat info;
+            if (::stat(name.constData(), &info) == 0 && (info.st_mode & 077))
+                ::chmod(name.constData(), 0700);
+        }
+        path = homePath;
     }
-    makePrivateFolder(homePath);
-    return homePath;
+    hasPrivateFolder(path);
+    return path;
 }
 
 QString Containers::documents() {
@@ -64,10 +90,11 @@ QString Containers::group(const QString &identifier) {
     if (identifier.isEmpty() || identifier.startsWith(u'.') || identifier.contains(u'/'))
         return {};
     const QString path = home() + QStringLiteral("/Groups/") + identifier;
-    return makePrivateFolder(path) ? path : QString();
+    return hasPrivateFolder(path) ? path : QString();
 }
 
 void Containers::reset() {
     const std::lock_guard lock(homeMutex);
     homePath.clear();
+    knownFolders.clear();
 }

@@ -3,6 +3,8 @@
 #include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/Thread.h"
 
+#include <QSet>
+
 #include <cerrno>
 #include <mutex>
 #include <set>
@@ -60,14 +62,12 @@ struct FileWatcher::Private {
         if (isNew)
             folders[watch] = {path, {}};
         // Listed after the watch began: nothing can slip in between.
-        QList<QByteArray> names;
-        readNames(path, names);
+        QList<QByteArray> names, itsFolders;
+        readNames(path, names, &itsFolders);
+        const QSet<QByteArray> subfolders(itsFolders.begin(), itsFolders.end());
         for (const QByteArray &name : names) {
             const QByteArray item = path + '/' + name;
-            struct stat status;
-            if (!isThere(item, &status))
-                continue;
-            const bool isFolder = S_ISDIR(status.st_mode);
+            const bool isFolder = subfolders.contains(name);
             if (!isFolder && name.startsWith('.'))
                 continue;
             if (isNew)

@@ -114,15 +114,21 @@ QByteArray canonicalPath(const QString &path) {
     return withoutLinks(systemPath(QDir::cleanPath(QDir::current().absoluteFilePath(path))));
 }
 
-bool readNames(const QByteArray &folder, QList<QByteArray> &names) {
+bool readNames(const QByteArray &folder, QList<QByteArray> &names, QList<QByteArray> *folders) {
     DIR *stream = ::opendir(folder.constData());
     if (!stream)
         return false;
     errno = 0;
     while (const dirent *entry = ::readdir(stream)) {
         const QByteArray name(entry->d_name);
-        if (name != "." && name != "..")
+        if (name != "." && name != "..") {
             names.append(name);
+            struct stat status;
+            if (folders && (entry->d_type == DT_DIR ||
+                               (entry->d_type == DT_UNKNOWN && isThere(folder + '/' + name, &status) &&
+                                   S_ISDIR(status.st_mode))))
+                folders->append(name);
+        }
         errno = 0;
     }
     const int error = errno;

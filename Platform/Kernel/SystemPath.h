@@ -28,5 +28,6 @@ bool isBelow(const QByteArray &path, const QByteArray &folder);
 /// exist.
 QByteArray canonicalPath(const QString &path);
 
-/// Names in the folder, without "." and "..". False, with errno set, on failure.
-bool readNames(const QByteArray &folder, QList<QByteArray> &names);
+/// Names in the folder, without "." and "..". False, with errno set, on failure. Those of folders among them
+/// are told without another question to the disk where the file system can.
+bool readNames(const QByteArray &folder, QList<QByteArray> &names, QList<QByteArray> *folders = nullptr);

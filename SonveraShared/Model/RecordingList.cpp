@@ -95,11 +95,17 @@ void RecordingList::init() {
 }
 
 RecordingList::~RecordingList() {
-    applicationWillResignActive();
+    FileCoordinator::removePresenter(this);
 }
 
 void RecordingList::applicationDidBecomeActive() {
-    FileCoordinator::addPresenter(sharedFrom(this));
+    m_isActive = true;
+    // Before the next scan, and without the main thread: a disk may take its time.
+    listOperationQueue()->async([weak = std::weak_ptr(sharedFrom(this))] {
+        const auto self = weak.lock();
+        if (self && self->m_isActive)
+            FileCoordinator::addPresenter(self);
+    });
 }
 
 void RecordingList::applicationDidBecomeActiveAgain() {
@@ -109,7 +115,12 @@ void RecordingList::applicationDidBecomeActiveAgain() {
 }
 
 void RecordingList::applicationWillResignActive() {
-    FileCoordinator::removePresenter(this);
+    m_isActive = false;
+    listOperationQueue()->async([weak = std::weak_ptr(sharedFrom(this))] {
+        const auto self = weak.lock();
+        if (self && !self->m_isActive)
+            FileCoordinator::removePresenter(self.get());
+    });
 }
 
 void RecordingList::setRecordingsSortingType(qint64 type) {

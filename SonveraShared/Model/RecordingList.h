@@ -190,7 +190,7 @@ private:
 
     RecordingIndex m_index;
     std::atomic<qint64> m_recordingsSortingType = -1;
-    std::atomic<bool> m_useiCloud = false, m_hasToldOfMissingFolder = false;
+    std::atomic<bool> m_useiCloud = false, m_hasToldOfMissingFolder = false, m_isActive = false;
     std::shared_ptr<DispatchQueue> m_presentedItemQueue;
     Observation m_settingsObservation, m_activeObservation, m_inactiveObservation;
 

@@ -3,6 +3,8 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <thread>
+
 #include <sys/stat.h>
 
 namespace {
@@ -20,8 +22,11 @@ TEST(Containers, AnswersFoldersThatExistAndArePrivate) {
         Containers::caches(), Containers::temporary(), Containers::group(QStringLiteral("group.a.b"))};
     for (const QString &folder : folders)
         EXPECT_EQ(modeOf(folder), 0700) << folder.toStdString();
-    // Also after somebody emptied the tree.
+    // Also after somebody emptied the tree. The main thread leaves that to others, who may wait for a disk.
     ASSERT_TRUE(QDir(home).removeRecursively());
+    EXPECT_EQ(Containers::caches(), home + "/Library/Caches");
+    EXPECT_EQ(modeOf(home), -1);
+    std::thread([] { Containers::caches(); }).join();
     EXPECT_EQ(modeOf(Containers::caches()), 0700);
     // And at the next start when somebody opened it to others.
     ASSERT_EQ(::chmod(QFile::encodeName(home).constData(), 0755), 0);

@@ -25,6 +25,7 @@ class SVWebDAVRecordingServerTest : public testing::Test {
 protected:
     void SetUp() override {
         QDir(Containers::documents()).removeRecursively();
+        Containers::reset();
         QDir().mkpath(Containers::documents());
         server = make<SVWebDAVRecordingServer>(0, list);
         server->authenticationManager()->setUsesDigestAuthentication(false);

@@ -1,6 +1,7 @@
 #include "Sonvera/Settings/LostPicturesViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "SonveraShared/Model/ModelAlert.h"
@@ -43,6 +44,7 @@ protected:
         RecordingList::setSharedRecordingList(nullptr);
         ModelAlert::presenter() = {};
         QDir(Bookmark::absoluteImagesFilePath()).removeRecursively();
+        Containers::reset();
     }
     static QString pathOf(const char *name) {
         return Bookmark::absoluteImageFilePathFromFileName(QString::fromLatin1(name));

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
@@ -54,6 +55,7 @@ protected:
         RecordingList::setSharedRecordingList(nullptr);
         ModelAlert::presenter() = {};
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
+        Containers::reset();
         KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError();
     }
 

@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
@@ -33,6 +34,7 @@ protected:
         list = nullptr;
         settle();
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
+        Containers::reset();
         // All tests use the same sound and names.
         KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_qs)->deleteAllProperties();
     }
