@@ -457,7 +457,13 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                     return store.manager->contentsAtURL(file, error, nullptr, progress).toByteArray() ==
                            contents;
                 });
-                EXPECT_EQ(store.readableNames(store.root).size(), count);
+                const qsizetype found = store.readableNames(store.root).size();
+                // A service may have had all of it, and its answer still been on the way.
+                if (found == count + 1 && !isCancelledBefore) {
+                    EXPECT_EQ(store.read(store.find("other")), contents);
+                    continue;
+                }
+                EXPECT_EQ(found, count);
             }
         }},
     {"no path leaves the store",

@@ -273,7 +273,8 @@ TEST_F(KTPHFileManagerTest, MakesRenamesAndMovesItems) {
         FileManager::defaultManager().writeFile("x", live + '/' + name);
     EXPECT_TRUE(store->createFileAtURL(at("newer").appendingPathComponent("l.jpg"), Url::fromFilePath(live)));
     QMap<QString, int> types;
-    for (const PhotoResource &resource : library->assetsInAlbum("new/1").last().resources)
+    const PhotoAsset newest = library->assetsInAlbum("new/1").last();
+    for (const PhotoResource &resource : newest.resources)
         types.insert(resource.originalFileName, resource.type);
     const QMap<QString, int> expected = {
         {"l.dng", Resource::AlternatePhoto}, {"l.jpg", Resource::Photo}, {"l.mov", Resource::PairedVideo}};
