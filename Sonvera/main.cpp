@@ -10,6 +10,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Linux/DesktopMail.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SilentBus.h"
@@ -113,6 +114,7 @@ int main(int argc, char **argv) {
         setDeviceIdiom(DeviceIdiom::Phone);
     Theme::followDesktop();
     FileDialogs::askPortal();
+    DesktopMail::askPortal();
     KTUIImageUtilities::allowLargePictures();
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
 

@@ -2,14 +2,13 @@
 
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/SegmentsCell.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "InHouseLibrary/Interface/Lists/KTUIEmptyBGTableViewCell.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
-#include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -100,19 +99,6 @@ protected:
 
 private:
     QString m_note;
-};
-
-class Editor::SegmentsCell : public KTUIEmptyBGTableViewCell {
-public:
-    explicit SegmentsCell(QWidget *parent)
-        : KTUIEmptyBGTableViewCell(parent)
-        , segments(new SegmentedControl({}, this)) {
-        segments->setAccessibleName(localizedText(QStringLiteral("Type")));
-    }
-    SegmentedControl *const segments;
-
-protected:
-    void layoutContent(const QRect &) override { segments->setGeometry(rect()); }
 };
 
 /// Lies over the screen while the account is being checked.
@@ -215,7 +201,7 @@ void Editor::viewDidLoad() {
     m_typeRow->setValueColor(Theme::Color::SecondaryLabel);
     m_pickedFolder->setName(localizedText(QStringLiteral("DirName")));
 
-    m_segments = new SegmentsCell(rows);
+    m_segments = new SegmentsCell(localizedText(QStringLiteral("Type")), rows);
     m_segments->segments->addHandler(Control::ValueChanged, [this] {
         m_isDirty = true;
         setType(KTACAccountType::accountTypeForIdentifier(

@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueEditorController.h"
 #include "InHouseLibrary/Interface/Settings/KTUIDescriptionBasedTableViewManager.h"
 
-class SegmentedControl;
+class SegmentsCell;
 
 /// Edits a storage account, and checks it with its server before it hands it back. It stores nothing.
 ///
@@ -64,7 +64,6 @@ protected:
 
 private:
     class FieldCell;
-    class SegmentsCell;
     class BusyView;
     using Type = std::shared_ptr<KTACAccountType>;
 

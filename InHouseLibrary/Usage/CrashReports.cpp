@@ -152,10 +152,10 @@ bool KT_canMailSupport() {
     return !supportAddress().isEmpty() && MailComposer::create();
 }
 
-void KT_mailSupportWithLatestCrashReport(std::function<void()> completion) {
+void KT_mailSupportWithLatestCrashReport(std::function<void(const Error &)> completion) {
     const auto composer = MailComposer::create();
     if (!composer || supportAddress().isEmpty())
-        return completion();
+        return completion(Error::cocoa(CocoaError::FeatureUnsupported));
     MailDraft mail{{supportAddress()}, format("[App: %@: In App Support]", Identity::name)};
     // Room for the user's words.
     mail.text = u"\n\n\n\n\n\n"_qs +

@@ -22,6 +22,6 @@ QList<Url> KT_latestCrashReportsURLs();
 /// Whether the user can write to the support: the library setting "SupportAddress" names it, and there is a
 /// program for mail.
 bool KT_canMailSupport();
-/// Opens a mail to the support with the newest report. Does nothing where there is no such mail. The
-/// completion comes in any case, as with MailComposer.
-void KT_mailSupportWithLatestCrashReport(std::function<void()> completion);
+/// Opens a mail to the support with the newest report. The completion comes in any case, as with
+/// MailComposer.
+void KT_mailSupportWithLatestCrashReport(std::function<void(const Error &)> completion);

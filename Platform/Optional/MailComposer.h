@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/Error.h"
 
 #include <QStringList>
 
@@ -24,6 +25,8 @@ public:
         return ClassRegistry::shared().make<MailComposer>(QStringLiteral("MailComposer"));
     }
 
-    /// The completion comes on the main thread once the mail stands before the user, or can't be shown.
-    virtual void composeMail(const MailDraft &mail, std::function<void()> completion) = 0;
+    /// Without an error once the mail stands before the user; nobody tells whether it is sent then.
+    using Completion = std::function<void(const Error &)>;
+    /// The completion comes on the main thread in any case.
+    virtual void composeMail(const MailDraft &mail, Completion completion) = 0;
 };

@@ -1,6 +1,7 @@
 #include "Sonvera/Information/HelpTOCController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/MailFailure.h"
 #include "InHouseLibrary/Services/KTCheckIn.h"
 #include "InHouseLibrary/Usage/CrashReports.h"
 #include "Platform/Formats/PropertyList.h"
@@ -43,7 +44,7 @@ TableViewCell *HelpTOCController::cellForRow(TableView *table, const IndexPath &
 void HelpTOCController::didSelectRow(TableView *table, const IndexPath &path) {
     table->deselectRow(path, true);
     if (isSupport(path.row))
-        return KT_mailSupportWithLatestCrashReport([] {});
+        return KT_mailSupportWithLatestCrashReport(tellMailFailure);
     if (const auto navigation = navigationController())
         navigation->push(make<HelpViewController>(m_entries[path.row].title, m_entries[path.row].page));
 }

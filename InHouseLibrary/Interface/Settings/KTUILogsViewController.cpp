@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/MailFailure.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogViewController.h"
 #include "Platform/Files/FileManager.h"
@@ -56,14 +57,15 @@ private:
             for (QString &path : paths)
                 path.prepend(folder + u'/');
             MainLoop::shared().post([cell, paths] {
-                const auto stopWaiting = [cell] {
+                const auto stopWaiting = [cell](const Error &error) {
                     if (cell)
                         cell->setType(KTUIDetailTableViewCell::Type::Plain);
+                    tellMailFailure(error);
                 };
                 if (const auto composer = MailComposer::create())
                     composer->composeMail({.attachedPaths = paths}, stopWaiting);
                 else
-                    stopWaiting();
+                    stopWaiting({});
             });
         });
     }

@@ -58,9 +58,9 @@ QByteArray fieldOfForm(const char *name, const QByteArray &form) {
 }
 
 struct Composer : Object, MailComposer {
-    void composeMail(const MailDraft &draft, std::function<void()> completion) override {
+    void composeMail(const MailDraft &draft, Completion completion) override {
         mail = draft;
-        completion();
+        completion({});
     }
     static inline MailDraft mail;
 };
@@ -148,7 +148,7 @@ TEST(CrashReports, TellOfExceptionsAfterWhichTheProgramGoesOn) {
     EXPECT_FALSE(KT_canMailSupport());
     KTLibrarySettings::sharedSettings().setObject(u"help@example.com"_qs, u"SupportAddress"_qs);
     EXPECT_TRUE(KT_canMailSupport());
-    KT_mailSupportWithLatestCrashReport([] {});
+    KT_mailSupportWithLatestCrashReport([](const Error &) {});
     EXPECT_EQ(Composer::mail.recipients, QStringList{u"help@example.com"_qs});
     EXPECT_EQ(Composer::mail.subject, u"[App: Sonvera: In App Support]"_qs);
     ASSERT_EQ(Composer::mail.attachedPaths.size(), 1);

@@ -92,9 +92,7 @@ TEST_F(InformationTest, OperationsThatBeginAndEndStayInSight) {
 }
 
 struct Composer : Object, MailComposer {
-    void composeMail(const MailDraft &draft, std::function<void()>) override {
-        recipients = draft.recipients;
-    }
+    void composeMail(const MailDraft &draft, Completion) override { recipients = draft.recipients; }
     static inline QStringList recipients;
 };
 

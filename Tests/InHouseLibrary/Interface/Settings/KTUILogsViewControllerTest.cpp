@@ -144,10 +144,10 @@ TEST_F(LogsTest, ChoicesTakeEffect) {
 
 class Mail : public Object, public MailComposer {
 public:
-    void composeMail(const MailDraft &mail, std::function<void()> completion) override {
+    void composeMail(const MailDraft &mail, Completion completion) override {
         for (const QString &path : mail.attachedPaths)
             attached << path.section(u'/', -1);
-        completion();
+        completion({});
     }
     inline static QStringList attached;
 };

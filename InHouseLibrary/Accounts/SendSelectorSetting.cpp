@@ -1,0 +1,91 @@
+#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Settings/Defaults.h"
+
+using Selector = KTUISendSelectorViewController;
+
+QString Selector::valueForSetting(const QVariantMap &setting, const QVariantMap &defaults) {
+    const QString key = setting.value(QStringLiteral("Key")).toString();
+    return defaults.contains(key) ? defaults.value(key).toString() : Defaults::standard().string(key);
+}
+
+QString Selector::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
+    const QString value = valueForSetting(setting, defaults);
+    if (value.isEmpty())
+        return localizedText(QStringLiteral("No"));
+    SendDestination destination;
+    extractFromSendURLString(value, &destination);
+    if (destination.isEmail)
+        return destination.addresses;
+    const auto account = accountForServerIdentifier(destination.addresses);
+    if (account)
+        return account->title();
+    // Former versions stored what the user called it.
+    return destination.addresses == value ? value : localizedText(QStringLiteral("Send-DestinationGone"));
+}
+
+void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &helper) {
+    KTUIAccountSelectorViewController::editSetting(setting, helper);
+    // The settings have a way back.
+    setShowsCancelButton(false);
+    const auto read = [&setting](const QString &key, bool *flag) {
+        const QVariant value = setting.value(key);
+        if (value.isValid())
+            *flag = value.metaType() == QMetaType::fromType<QString>() || value.toBool();
+    };
+    read(QStringLiteral("ShowsSendMail"), &m_showsMail);
+    read(QStringLiteral("ShowsSendToAccount"), &m_showsAccounts);
+    read(QStringLiteral("CanBrowseBonjour"), &m_canBrowse);
+    m_showsApp = false;
+    const QString value = settingValue();
+    SendDestination destination;
+    extractFromSendURLString(value, &destination);
+    if (destination.isEmail) {
+        m_to = destination.addresses;
+        m_subject = destination.subject;
+    }
+    m_password = destination.password;
+    if (destination.encryptionType != SendEncryptionNone)
+        m_encryptionType = destination.encryptionType;
+    setType(destination.isEmail || value.isEmpty() ? Type::Email : Type::Server);
+    offerDidChange();
+}
+
+bool Selector::isChosen(const IndexPath &path) const {
+    const QString value = settingValue();
+    SendDestination destination;
+    extractFromSendURLString(value, &destination);
+    if (destination.isEmail)
+        return rowAt(path) == Row::SendMail;
+    const auto account = value.isEmpty() ? nullptr : accountForServerIdentifier(destination.addresses);
+    const auto shown = displayedAccountList();
+    const bool isShown = account && std::any_of(shown.begin(), shown.end(), [&account](const auto &other) {
+        return other->identifier() == account->identifier();
+    });
+    if (const auto here = accountAtIndexPath(path); here && m_type == Type::Server)
+        return account && here->identifier() == account->identifier();
+    return rowAt(path) == Row::NoDefault && (value.isEmpty() || (m_type == Type::Server && !isShown));
+}
+
+bool Selector::chooseDestination(const SendDestination &destination) {
+    Error error;
+    const QString text = sendURLString(destination, &error);
+    if (text.isEmpty()) {
+        KTUIAlertControllerManager::infoAlertControllerWithTitle(
+            localizedText(QStringLiteral("Send-NotSet")), error.localizedDescription())
+            ->tryPresentInKeyWindow();
+        return false;
+    }
+    defaults()->insert(relatedSetting().value(QStringLiteral("Key")).toString(), text);
+    m_serverWasSelected = true;
+    m_serverDescription = descriptionForSendURLString(text);
+    reload();
+    return true;
+}
+
+void Selector::chooseNoDestination() {
+    defaults()->insert(relatedSetting().value(QStringLiteral("Key")).toString(), QString());
+    m_serverWasSelected = true;
+    m_serverDescription.clear();
+}

@@ -1,0 +1,27 @@
+#include "Platform/Linux/OtherPrograms.h"
+
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/PortalFile.h"
+#include "Platform/Linux/PortalRequest.h"
+
+namespace {
+void sendFile(const QString &method, const QString &path, const QVariantMap &options,
+    std::function<void(const Error &)> completion) {
+    const auto file = portalFile(path);
+    if (!file.isValid()) {
+        MainLoop::shared().post(
+            [path, completion] { completion(Error::cocoa(CocoaError::FileReadNoSuchFile, path)); });
+        return;
+    }
+    PortalRequest::send(
+        QStringLiteral("OpenURI"), method, {QVariant::fromValue(file)}, options, std::move(completion));
+}
+} // namespace
+
+void openWithOtherProgram(const QString &path, std::function<void(const Error &)> completion) {
+    sendFile(QStringLiteral("OpenFile"), path, {{QStringLiteral("ask"), true}}, std::move(completion));
+}
+
+void showInFolder(const QString &path, std::function<void(const Error &)> completion) {
+    sendFile(QStringLiteral("OpenDirectory"), path, {}, std::move(completion));
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QDBusUnixFileDescriptor>
+#include <QList>
+
+/// Opened for the portal, which learns from it where the file is. Invalid for one that can't be read.
+QDBusUnixFileDescriptor portalFile(const QString &path);
+/// Those that can be read.
+QList<QDBusUnixFileDescriptor> portalFiles(const QStringList &paths);
