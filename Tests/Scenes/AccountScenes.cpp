@@ -4,9 +4,11 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUIAccountSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/FileSelectorViewController.h"
 
@@ -174,4 +176,38 @@ const Scene linking("account-link", [](Stage &stage) {
     const IndexPath row{2, 2};
     editor->didSelectRow(editor->tableView(), row);
 });
+
+/// Refuses the login, or never answers.
+class SampleProtocol : public KTACAccountType {
+public:
+    void init(const std::shared_ptr<Semaphore> &answer) { m_answer = answer; }
+    QString identifier() const override { return "WebDAV"; }
+    bool isServerAddressSettable() const override { return true; }
+    bool isValidateCertificateSettable() const override { return true; }
+    bool requiresLinking() const override { return false; }
+    bool validateAccount(const Account &, const Progress &progress) const override {
+        m_answer->wait();
+        progress->setProgressFailedWithError(Error::url(UrlError::UserAuthenticationRequired));
+        return false;
+    }
+
+private:
+    std::shared_ptr<Semaphore> m_answer;
+};
+
+void showCheck(Stage &stage, bool answers) {
+    const auto standard = KTACAccountType::accountTypeForIdentifier("WebDAV");
+    const auto answer = std::make_shared<Semaphore>();
+    KTACAccountType::registerAccountType(make<SampleProtocol>(answer));
+    const auto editor = showEditor(stage, makeAccount("WebDAV", "Home server", "cloud.example.org", "marta"));
+    if (answers)
+        answer->signal();
+    editor->doneEditing();
+    if (answers)
+        MainLoop::shared().runUntil([&editor] { return !editor->isChecking(); }, 20);
+    KTACAccountType::registerAccountType(standard);
+}
+
+const Scene checking("account-editor-checking", [](Stage &stage) { showCheck(stage, false); });
+const Scene refused("account-editor-refused", [](Stage &stage) { showCheck(stage, true); });
 } // namespace
