@@ -81,8 +81,12 @@ public:
         m_progress->setBackgroundTask(true);
         m_memosStep = m_progress->addSyncSubprogress();
         for (const Entry &entry : m_entries) {
-            m_steps << KTNSProgress::progressWithParent(m_progress);
-            m_steps.last()->setMaxProgress(float(std::max<quint64>(entry.file.sizeInBytes.value_or(1), 1)));
+            // Not listed by itself.
+            const auto step = std::make_shared<KTNSProgress>();
+            step->setCancelable(true);
+            step->setMaxProgress(float(std::max<quint64>(entry.file.sizeInBytes.value_or(1), 1)));
+            m_progress->addSubprogress(step);
+            m_steps << step;
         }
     }
 
