@@ -3,6 +3,10 @@
 #include <QStringDecoder>
 #include <QtEndian>
 
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+
 namespace {
 template <typename T>
 T numberAt(const QByteArray &data, qsizetype &offset) {
@@ -103,17 +107,19 @@ bool ql_isResourceForkPath(const QString &path) {
 }
 
 quint32 ql_dosDate(Date date) {
-    const QDateTime moment = date.toDateTime();
-    const int year = moment.date().year();
+    constexpr double latest = 1e10;
+    const auto seconds = static_cast<time_t>(std::clamp(date.secondsSince1970(), 0.0, latest));
+    // QDateTime would look for the time zone on the disk, each time.
+    tm moment = {};
+    localtime_r(&seconds, &moment);
+    const int year = moment.tm_year + 1900;
     if (year < 1980)
         return 1u << 21 | 1u << 16;
     if (year > 2107)
         return 127u << 25 | 12u << 21 | 31u << 16 | 23u << 11 | 59u << 5 | 29u;
-    return static_cast<quint32>(year - 1980) << 25 | static_cast<quint32>(moment.date().month()) << 21 |
-           static_cast<quint32>(moment.date().day()) << 16 |
-           static_cast<quint32>(moment.time().hour()) << 11 |
-           static_cast<quint32>(moment.time().minute()) << 5 |
-           static_cast<quint32>(moment.time().second()) / 2;
+    return static_cast<quint32>(year - 1980) << 25 | static_cast<quint32>(moment.tm_mon + 1) << 21 |
+           static_cast<quint32>(moment.tm_mday) << 16 | static_cast<quint32>(moment.tm_hour) << 11 |
+           static_cast<quint32>(moment.tm_min) << 5 | static_cast<quint32>(moment.tm_sec) / 2;
 }
 
 Date ql_dateWithDosDate(quint32 stamp) {

@@ -62,7 +62,7 @@ ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHea
         const QByteArray chunk = source.readAt(work.done(), count, &error);
         if (chunk.isNull())
             return ZipArchive::Failed;
-        isLast = chunk.isEmpty();
+        isLast = count == work.remaining();
         crc = ql_crc32(chunk, crc);
         work.didProcess(count);
         work.didWrite(count);
@@ -93,7 +93,7 @@ class QLFileArchive::Addition {
 public:
     explicit Addition(QLFileArchive &archive)
         : m_archive(archive)
-        , m_isNew(!FileManager::defaultManager().fileExists(archive.archivePath()))
+        , m_isNew(archive.m_fileSize == 0 && !FileManager::defaultManager().fileExists(archive.archivePath()))
         , m_start(archive.m_end)
         , m_oldSize(archive.m_fileSize)
         , m_directory(archive.cdTrailer().offsetOfStartOfCentralDirectory) {}
@@ -216,8 +216,7 @@ private:
 
 ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString &pathInArchive, bool,
     const QString &password, EncryptionType encryptionType, const Handler &handler) {
-    FileManager &manager = FileManager::defaultManager();
-    const QVariantMap attributes = manager.attributesOfItem(path);
+    const QVariantMap attributes = ql_attributesOfItem(path);
     const QVariant type = attributes.value(FileAttribute::type);
     const bool isLink = type == FileAttribute::typeSymbolicLink;
     const bool isFolder = type == FileAttribute::typeDirectory;
@@ -230,7 +229,7 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
     DiskFile source;
     QByteArray link;
     if (isLink)
-        link = manager.destinationOfSymbolicLink(path).toUtf8();
+        link = FileManager::defaultManager().destinationOfSymbolicLink(path).toUtf8();
     else if (!isFolder)
         source.open(path, DiskFile::Mode::Reading, &error);
     // What is appended to the source meanwhile stays out.

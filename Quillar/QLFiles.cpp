@@ -2,6 +2,7 @@
 
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
 
 #include <QDir>
 
@@ -39,6 +40,20 @@ Date ql_modificationDateForPath(const QString &path) {
 
 quint64 ql_posixPermissionsAtPath(const QString &path) {
     return attributeAtPath(path, FileAttribute::permissions).toULongLong();
+}
+
+QVariantMap ql_attributesOfItem(const QString &path) {
+    struct stat status;
+    if (!isThere(systemPath(path), &status))
+        return {};
+    const auto &[seconds, nanoseconds] = status.st_mtim;
+    const double modified = static_cast<double>(seconds) + static_cast<double>(nanoseconds) / 1e9;
+    const QString type = S_ISLNK(status.st_mode)   ? FileAttribute::typeSymbolicLink
+                         : S_ISDIR(status.st_mode) ? FileAttribute::typeDirectory
+                                                   : FileAttribute::typeRegular;
+    return {{FileAttribute::type, type},
+        {FileAttribute::modificationDate, QVariant::fromValue(Date::since1970(modified))},
+        {FileAttribute::permissions, static_cast<qint64>(status.st_mode & 07777)}};
 }
 
 quint64 ql_externalFileAttributesAtPath(const QString &path) {

@@ -21,6 +21,8 @@ bool ql_isDirAtPath(const QString &path);
 quint64 ql_dataSizeAtFilePath(const QString &path);
 Date ql_modificationDateForPath(const QString &path);
 quint64 ql_posixPermissionsAtPath(const QString &path);
+/// Only those that archives keep: asking for the rest takes as long again as to pack a small file.
+QVariantMap ql_attributesOfItem(const QString &path);
 /// The attributes that an entry for the item gets: type and permissions in the high 16 bits.
 quint64 ql_externalFileAttributesAtPath(const QString &path);
 quint64 ql_externalFileAttributesFor(const QVariantMap &attributes);

@@ -72,6 +72,11 @@ DiskFile &DiskFile::operator=(DiskFile &&other) noexcept {
 }
 
 bool DiskFile::open(const QString &path, Mode mode, Error *error) {
+    struct stat status;
+    return open(path, mode, status, error);
+}
+
+bool DiskFile::open(const QString &path, Mode mode, struct stat &status, Error *error) {
     close();
     bool writing = mode != Mode::Reading;
     int creating = mode == Mode::Creating ? O_CREAT : 0;
@@ -80,7 +85,6 @@ bool DiskFile::open(const QString &path, Mode mode, Error *error) {
         (writing ? O_RDWR : O_RDONLY) | creating | O_CLOEXEC | O_NONBLOCK, 0666);
     if (descriptor < 0)
         return fail(error, Error::fromErrno(errno, path, writing));
-    struct stat status;
     if (::fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {
         ::close(descriptor);
         return fail(error, Error::fromErrno(S_ISDIR(status.st_mode) ? EISDIR : EINVAL, path, writing));
@@ -100,9 +104,8 @@ bool DiskFile::openLocked(const QString &path, Mode mode, Error *error) {
     const bool isWriting = mode != Mode::Reading;
     struct stat opened = {}, present = {};
     do {
-        if (!open(path, mode, error))
+        if (!open(path, mode, opened, error))
             return false;
-        ::fstat(m_descriptor, &opened);
         std::erase_if(held, [](const auto &file) { return file.expired(); });
         for (const auto &file : held) {
             const auto own = file.lock();

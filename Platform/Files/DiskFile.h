@@ -83,6 +83,8 @@ public:
 
 private:
     struct LockedFile;
+    bool open(const QString &path, Mode mode, struct stat &status, Error *error);
+
     int m_descriptor = -1;
     QString m_path;
     std::shared_ptr<const LockedFile> m_locked;

@@ -3,6 +3,7 @@
 
 #include "Quillar/QLFileArchive.h"
 
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
@@ -100,6 +101,37 @@ int main() {
     theirs({"7z", "x", "-mmt1", "-y", "plain.zip"}, inflate);
     const double decrypt = ours("extract, AES-256", [&] { return unpack("aes.zip"); });
     theirs({"7z", "x", "-mmt1", "-y", "-psecret", "aes.zip"}, decrypt);
+
+    // Notes beside memos, say.
+    constexpr int count = 10'000;
+    QDir(folder.path()).mkdir("many");
+    for (int number = 0; number < count; ++number) {
+        QFile file(folder.filePath("many/" + QString::number(number)));
+        if (!file.open(QIODevice::WriteOnly) ||
+            file.write(QByteArray(500, 'x') + QByteArray::number(number)) < 0)
+            return 1;
+    }
+    const auto secondsOf = [](const std::function<bool()> &work) {
+        QElapsedTimer timer;
+        timer.start();
+        if (!work())
+            std::exit(1);
+        return static_cast<double>(timer.nsecsElapsed()) / 1e9;
+    };
+    double own = INFINITY, zip = INFINITY;
+    for (int round = 0; round < 3; ++round) {
+        for (const QString &name : {"own.zip", "other.zip"})
+            QFile::remove(folder.filePath(name));
+        own = std::min(own, secondsOf([&] {
+            return QLFileArchive::archiveWithArchivePath(folder.filePath("own.zip"))
+                       ->deflateDirectoryRelativeToPath(folder.filePath("many"), folder.path(), false) ==
+                   ZipArchive::Done;
+        }));
+        zip = std::min(zip, secondsOf([&] {
+            return QProcess::execute("sh", {"-c", "cd " + folder.path() + " && zip -qr other.zip many"}) == 0;
+        }));
+    }
+    std::printf("%d small files: %.2f s, zip %.2f s, ratio %.2f\n", count, own, zip, own / zip);
 
     // Each addition writes the directory again.
     QFile(folder.filePath("small")).open(QIODevice::WriteOnly);
