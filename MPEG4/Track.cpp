@@ -152,6 +152,10 @@ void setTrackDuration(Box &track, quint64 duration) {
     setDuration(track.find("tkhd"), 8, duration);
 }
 
+void setMediaDuration(Box &track, quint64 duration) {
+    setDuration(track.find("mdia.mdhd"), 4, duration);
+}
+
 void setTrackFlags(Box &track, quint32 flags) {
     if (Box *header = track.find("tkhd"))
         header->setU32At(0, (header->u32At(0) & 0xff000000) | flags);

@@ -34,6 +34,7 @@ quint64 mediaDuration(const Box &track);
 /// In the movie's timescale; 0 when the track doesn't tell.
 quint64 trackDuration(const Box &track);
 void setTrackDuration(Box &track, quint64 duration);
+void setMediaDuration(Box &track, quint64 duration);
 void setTrackFlags(Box &track, quint32 flags);
 void setTrackLayer(Box &track, qint16 layer);
 /// The sample table; null when the track has none.

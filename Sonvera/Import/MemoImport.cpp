@@ -55,6 +55,11 @@ bool mayHoldSound(const Url &url) {
     return KT_sizeOfItemAtURL(url) > 0 && (isReadable(*file) || file->needsRepair());
 }
 
+bool needsRepair(const Url &url) {
+    return isRecognized(url) && KT_sizeOfItemAtURL(url) > 0 &&
+           !isReadable(*RecordingFile::recordingFileWithURL(url));
+}
+
 /// Only a repair tells an interrupted recording from a file of another kind. Changes the file, which has to
 /// be a copy.
 bool makeReadable(const Url &copy, Error *error) {
@@ -221,9 +226,14 @@ void MemoImport::importFiles(
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         QList<Recording::Pointer> memos;
         QList<Failure> failures;
-        for (const Url &url : files) {
-            if (progress->isCanceled())
-                break;
+        // A repair can take minutes: those that need one come last.
+        QList<Url> waiting = files;
+        for (qsizetype i = 0; i < waiting.size() && !progress->isCanceled(); ++i) {
+            const Url url = waiting[i];
+            if (i < files.size() && files.size() > 1 && needsRepair(url)) {
+                waiting.append(url);
+                continue;
+            }
             Error error;
             const auto copying = [&](qint64 copied) {
                 progress->setCurrentProgress(float(done + quint64(copied)));

@@ -29,6 +29,8 @@ struct M4AFile {
     bool isUnfinished = false;
     /// How long its sound plays, in seconds, once the movie is repaired; 0 when that can't be told.
     double duration = 0;
+    /// Whether anything of the old movie atom was taken over.
+    bool hasOldParts = false;
     /// The frames of sound that the old movie leads to, and those that the repaired one does.
     size_t oldFrameCount = 0, frameCount = 0;
 

@@ -246,7 +246,7 @@ bool M4ARepair(
         const bool isShorter = file.frameCount + toleratedLoss(oldFrameCount) < oldFrameCount;
         isUnfinished = file.isUnfinished;
         isRepaired = isRepaired && !isShorter && plays(path, file.duration);
-        if (isRepaired)
+        if (isRepaired || !file.hasOldParts)
             break;
     }
     if (isRepaired) {

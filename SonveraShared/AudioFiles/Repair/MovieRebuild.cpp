@@ -232,7 +232,8 @@ static bool writeMovie(M4AFile &file, SalvagedMovie &old, std::vector<MediaDescr
     const quint32 nextTrackID = numberTracks(old, rebuilt);
     const auto toBytes = [&] {
         Box atom = movieAtom(movie, rebuilt);
-        atom.children.front().setU32At(96, nextTrackID);
+        Box &header = atom.children.front();
+        header.setU32At(header.content.size() - 4, nextTrackID);
         for (const SalvagedTrack &track : old.tracks)
             atom.children.push_back(track.atom);
         if (old.userData)
@@ -277,6 +278,7 @@ bool repairMovie(M4AFile &file, SalvagedParts parts, const RepairProgress &progr
     SalvagedMovie old;
     if (!salvageMovie(file, parts, &old, progress.part(0, 0.2)))
         return false;
+    file.hasOldParts = !old.tracks.empty() || !old.lostTracks.empty() || old.userData;
     const SalvagedTrack *sound = old.sound();
     if (sound)
         file.oldFrameCount = file.frameCount = sound->readableCount;

@@ -1,5 +1,6 @@
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 
+#include "MPEG4/Track.h"
 #include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/FourCharCode.h"
 #include "SonveraShared/AudioFiles/Repair/AACTables.h"
@@ -7,11 +8,6 @@
 #include <algorithm>
 
 static constexpr quint32 longestChunk = 6;
-
-// Times are kept in 32 bits; a longer duration reads as the longest.
-static quint32 shortDuration(quint64 duration) {
-    return quint32(std::min<quint64>(duration, ~0u));
-}
 
 static void addUnityMatrix(BigEndianWriter &out) {
     for (quint32 value : {0x00010000u, 0u, 0u, 0u, 0x00010000u, 0u, 0u, 0u, 0x40000000u})
@@ -21,19 +17,17 @@ static void addUnityMatrix(BigEndianWriter &out) {
 static Box mvhdAtom(const MediaDescription &movie, size_t trackCount) {
     BigEndianWriter out;
     out.u32(0).u32(movie.creationTime).u32(movie.creationTime).u32(movie.sampleRate);
-    out.u32(shortDuration(movie.duration)).u32(0x00010000).u16(0x0100).zeros(10);
+    out.u32(0).u32(0x00010000).u16(0x0100).zeros(10);
     addUnityMatrix(out);
     out.zeros(24).u32(quint32(trackCount) + 1);
     return {.type = fourCharCode("mvhd"), .content = out};
 }
 
-static Box tkhdAtom(const MediaDescription &movie, const MediaDescription &track) {
+static Box tkhdAtom(const MediaDescription &track) {
     const quint32 flags = track.kind == MediaKind::Sound ? 1 : track.kind == MediaKind::Picture ? 3 : 14;
-    const quint64 duration =
-        track.sampleRate ? (track.duration * movie.sampleRate + track.sampleRate - 1) / track.sampleRate : 0;
     BigEndianWriter out;
     out.u32(flags).u32(track.creationTime).u32(track.creationTime).u32(track.trackID).u32(0);
-    out.u32(shortDuration(duration)).zeros(12).u16(track.kind == MediaKind::Sound ? 0x0100 : 0).u16(0);
+    out.u32(0).zeros(12).u16(track.kind == MediaKind::Sound ? 0x0100 : 0).u16(0);
     addUnityMatrix(out);
     return {.type = fourCharCode("tkhd"), .content = out.zeros(8)};
 }
@@ -52,7 +46,7 @@ static Box mdhdAtom(const MediaDescription &track) {
                        .u32(track.creationTime)
                        .u32(track.creationTime)
                        .u32(track.sampleRate)
-                       .u32(shortDuration(track.duration))
+                       .u32(0)
                        .u32(0)};
 }
 
@@ -158,7 +152,8 @@ static Box sttsAtom(const MediaDescription &track) {
         out.u32(0).u32(count);
         for (quint32 i = 1; i < count; ++i)
             out.u32(1).u32(1);
-        out.u32(1).u32(shortDuration(std::max<quint64>(track.duration, count) - (count - 1)));
+        out.u32(1).u32(
+            quint32(std::min<quint64>(std::max<quint64>(track.duration, count) - (count - 1), ~0u)));
     }
     return {.type = fourCharCode("stts"), .content = out};
 }
@@ -228,10 +223,14 @@ static Box minfAtom(const MediaDescription &track) {
 
 static Box trakAtom(const MediaDescription &movie, const MediaDescription &track) {
     Box atom{.type = fourCharCode("trak"),
-        .children = {tkhdAtom(movie, track),
+        .children = {tkhdAtom(track),
             {.type = fourCharCode("mdia"), .children = {mdhdAtom(track), hdlrAtom(track), minfAtom(track)}}}};
     if (!track.chapterReferences.empty())
         atom.children.push_back(chapterReferencesAtom(track));
+    // Those of more than a day take 64 bits.
+    setMediaDuration(atom, track.duration);
+    if (track.sampleRate)
+        setTrackDuration(atom, (track.duration * movie.sampleRate + track.sampleRate - 1) / track.sampleRate);
     return atom;
 }
 
@@ -239,6 +238,7 @@ Box movieAtom(const MediaDescription &movie, const std::vector<MediaDescription>
     Box atom{.type = fourCharCode("moov"), .children = {mvhdAtom(movie, tracks.size())}};
     for (const MediaDescription &track : tracks)
         atom.children.push_back(trakAtom(movie, track));
+    setMovieDuration(atom, movie.duration);
     return atom;
 }
 

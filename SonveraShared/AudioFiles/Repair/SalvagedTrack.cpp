@@ -283,12 +283,8 @@ void setSoundSamples(SalvagedTrack &track, const std::vector<Mpeg4Sample> &sampl
     std::erase_if(table.children, [](const Box &child) { return child.type != fourCharCode("stsd"); });
     writeSamples(table, track.samples);
     Box &header = *media.find("mdhd");
-    const bool isWide = header.version() == 1;
-    header.setU32At(isWide ? 20 : 12, track.sampleRate);
-    if (isWide)
-        header.setU64At(24, duration);
-    else
-        header.setU32At(16, quint32(std::min<quint64>(duration, ~0u)));
+    header.setU32At(header.version() == 1 ? 20 : 12, track.sampleRate);
+    setMediaDuration(track.atom, duration);
 
     const qint64 start = edits.empty() ? 0 : edits.front().mediaStart;
     const quint64 heard = duration - quint64(start > 0 && start <= longestPriming ? start : 0);

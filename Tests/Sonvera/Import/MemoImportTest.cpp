@@ -86,7 +86,7 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
 
 TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
     QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_qs).path());
-    content.replace("moov", "free");
+    content.replace("moov", "lost");
     const Url url = file(u"Walk.m4a"_qs, content);
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {url}, completion); }),
         ElementsAre(u"Walk"_qs));
@@ -94,6 +94,14 @@ TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
     EXPECT_NEAR(list->recordingAtIndex(0)->duration(), 0.2, 0.1);
     EXPECT_EQ(FileManager::defaultManager().contentsOfFile(url.path()), content);
     EXPECT_THAT(alerts, ElementsAre());
+}
+
+TEST_F(MemoImportTest, NoFileWaitsForTheRepairOfAnother) {
+    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_qs).path());
+    content.replace("moov", "lost");
+    const QList<Url> files{file(u"Damaged.m4a"_qs, content), file(u"One.m4a"_qs), file(u"Two.wav"_qs)};
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }),
+        ElementsAre(u"One"_qs, u"Two"_qs, u"Damaged"_qs));
 }
 
 TEST_F(MemoImportTest, TheDesktopsTrashHoldsAnything) {

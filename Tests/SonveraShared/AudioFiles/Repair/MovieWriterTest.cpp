@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/Repair/MovieWriter.h"
 #include "SonveraShared/AudioFiles/Repair/RawMediaScan.h"
 
+#include "MPEG4/Track.h"
 #include "Platform/Formats/BigEndian.h"
 
 namespace {
@@ -42,6 +43,18 @@ TEST(MovieWriterTest, DescribesSoundAndChapters) {
     const Box &textTable = *read->children[2].find("mdia.minf.stbl");
     EXPECT_EQ(textTable.find("stts")->content, rows({0, 3, 1, 1, 1, 1, 1, 4998}));
     EXPECT_EQ(textTable.find("stsc")->content, rows({0, 2, 1, 2, 1, 2, 1, 1}));
+}
+
+TEST(MovieWriterTest, DescribesSoundOfMoreThanADay) {
+    constexpr quint64 days = 5'000'000'000;
+    const Box movie = movieAtom({.duration = days, .sampleRate = 44100},
+        {{.trackID = 1, .duration = days, .channels = 1, .sampleRate = 44100}});
+    const std::optional<Box> read = Box::parse(movie.toBytes());
+    ASSERT_TRUE(read && read->children.size() == 2);
+    EXPECT_EQ(mediaDuration(read->children[1]), days);
+    EXPECT_EQ(trackDuration(read->children[1]), days);
+    EXPECT_EQ(trackTimescale(read->children[1]), 44100u);
+    EXPECT_EQ(movieDuration(*read), days);
 }
 
 TEST(MovieWriterTest, FindsTheBusiestSecond) {
