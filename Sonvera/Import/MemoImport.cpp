@@ -50,16 +50,6 @@ bool isReadable(const RecordingFile &file) {
     return file.loadAudioPropertiesAndReturnError().contains(RecordingFileAudioPropertyKeyDuration);
 }
 
-bool mayHoldSound(const Url &url) {
-    const auto file = RecordingFile::recordingFileWithURL(url);
-    return KT_sizeOfItemAtURL(url) > 0 && (isReadable(*file) || file->needsRepair());
-}
-
-bool needsRepair(const Url &url) {
-    return isRecognized(url) && KT_sizeOfItemAtURL(url) > 0 &&
-           !isReadable(*RecordingFile::recordingFileWithURL(url));
-}
-
 /// Only a repair tells an interrupted recording from a file of another kind. Changes the file, which has to
 /// be a copy.
 bool makeReadable(const Url &copy, Error *error) {
@@ -87,8 +77,12 @@ bool isBeingWritten(const Url &url) {
 }
 
 /// A folder of its own keeps the file's name, which becomes the memo's title.
+QString ownFolder() {
+    return inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
+}
+
 QString makeFolderInInbox(Error *error) {
-    const QString folder = inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const QString folder = ownFolder();
     return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
 }
 
@@ -106,19 +100,26 @@ QString readableNameOf(const Url &url) {
     return textOf(bytes).toUtf8() == bytes ? name : QString::fromLatin1(bytes);
 }
 
-Recording::Pointer takeCopy(const RecordingList::Pointer &list, const QString &folder, const Url &copy,
-    const Url &trashed, Error *error) {
+Recording::Pointer takeCopy(
+    const RecordingList::Pointer &list, const Url &copy, const Url &trashed, Error *error) {
     const auto recording = list->addRecordingFromURL(copy, trashed);
     if (!recording)
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
-    FileManager::defaultManager().removeItem(folder);
     return recording;
 }
 
-Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &given, Error *error,
-    const CopyProgress &progress, const std::shared_ptr<PlatformProgress> &repair) {
+struct FileImport {
+    RecordingList::Pointer list;
+    /// Where each file's copy is until it's a memo's.
+    QString folder;
+    CopyProgress copying;
+    std::shared_ptr<PlatformProgress> repair;
+};
+
+/// A file that needs a repair only goes to the damaged ones, where these are asked for.
+Recording::Pointer importFile(const FileImport &import, const Url &given, QList<Url> *damaged, Error *error) {
     const Url url = given.resolvingSymlinks();
-    if (const auto known = list->recordingForURL(url))
+    if (const auto known = import.list->recordingForURL(url))
         return known;
     if (KT_attributesOfItemAtURL(url, error).value(FileAttribute::type) != FileAttribute::typeRegular) {
         if (error && !*error)
@@ -130,32 +131,36 @@ Recording::Pointer importFile(const RecordingList::Pointer &list, const Url &giv
             Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_qs)));
         return nullptr;
     }
-    if (!isRecognized(given) || !mayHoldSound(url)) {
+    const auto file = RecordingFile::recordingFileWithURL(url);
+    const bool isDamaged = !isReadable(*file);
+    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 || (isDamaged && !file->needsRepair())) {
         fail(error, unreadable());
         return nullptr;
     }
-    const QString folder = makeFolderInInbox(error);
-    if (folder.isNull())
-        return nullptr;
-    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
-    if (!FileManager::defaultManager().copyItem(url.path(), copy.path(), error, progress)) {
-        FileManager::defaultManager().removeItem(folder);
+    if (isDamaged && damaged) {
+        damaged->append(given);
         return nullptr;
     }
+    FileManager &files = FileManager::defaultManager();
+    const Url copy = Url::fromFilePath(import.folder, true).appendingPathComponent(readableNameOf(given));
+    const auto removal = qScopeGuard([&] { files.removeItem(copy.path()); });
+    if (!files.createFolder(import.folder, true, {}, error) ||
+        !files.copyItem(url.path(), copy.path(), error, import.copying))
+        return nullptr;
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
     // What was a memo before comes back as it was.
     if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
-        return takeCopy(list, folder, copy, url, error);
-    repair->becomeCurrent(1);
-    const bool holdsSound = makeReadable(copy, error);
-    repair->resignCurrent();
-    if (!holdsSound) {
-        FileManager::defaultManager().removeItem(folder);
-        return nullptr;
+        return takeCopy(import.list, copy, url, error);
+    if (isDamaged) {
+        import.repair->becomeCurrent(1);
+        const bool isRepaired = makeReadable(copy, error);
+        import.repair->resignCurrent();
+        if (!isRepaired)
+            return nullptr;
     }
-    return takeCopy(list, folder, copy, {}, error);
+    return takeCopy(import.list, copy, {}, error);
 }
 
 /// The formats of the data that are sound, with the extensions of their files.
@@ -224,28 +229,32 @@ void MemoImport::importFiles(
         for (const Url &url : files)
             total += KT_sizeOfItemAtURL(url);
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
+        const auto copying = [&](qint64 copied) {
+            progress->setCurrentProgress(float(done + quint64(copied)));
+            return !progress->isCanceled();
+        };
+        const FileImport import{list, ownFolder(), copying, repair};
         QList<Recording::Pointer> memos;
         QList<Failure> failures;
-        // A repair can take minutes: those that need one come last.
-        QList<Url> waiting = files;
-        for (qsizetype i = 0; i < waiting.size() && !progress->isCanceled(); ++i) {
-            const Url url = waiting[i];
-            if (i < files.size() && files.size() > 1 && needsRepair(url)) {
-                waiting.append(url);
-                continue;
+        const auto importAll = [&](const QList<Url> &some, QList<Url> *damaged) {
+            for (const Url &url : some) {
+                if (progress->isCanceled())
+                    return;
+                Error error;
+                if (const auto memo = importFile(import, url, damaged, &error))
+                    memos.append(memo);
+                else if (error && !progress->isCanceled())
+                    failures.append({url.lastPathComponent(), error.localizedDescription()});
+                else
+                    continue;
+                done += KT_sizeOfItemAtURL(url);
             }
-            Error error;
-            const auto copying = [&](qint64 copied) {
-                progress->setCurrentProgress(float(done + quint64(copied)));
-                return !progress->isCanceled();
-            };
-            const auto memo = importFile(list, url, &error, copying, repair);
-            if (memo)
-                memos.append(memo);
-            else if (!progress->isCanceled())
-                failures.append({url.lastPathComponent(), error.localizedDescription()});
-            done += KT_sizeOfItemAtURL(url);
-        }
+        };
+        // A repair can take minutes: the others go first.
+        QList<Url> damaged;
+        importAll(files, &damaged);
+        importAll(damaged, nullptr);
+        FileManager::defaultManager().removeItem(import.folder);
         progress->setProgressFinishedWithError();
         tellFailures(failures);
         if (completion)
@@ -278,13 +287,12 @@ void MemoImport::importData(
             Url::fromFilePath(folder, true).appendingPathComponent(fittingFileName(title, {}, extension));
         if (!folder.isNull() && FileManager::defaultManager().writeFile(bytes, file.path(), &error)) {
             if (makeReadable(file, &error))
-                memo = takeCopy(list, folder, file, {}, &error);
+                memo = takeCopy(list, file, {}, &error);
         }
-        if (!memo) {
-            if (!folder.isNull())
-                FileManager::defaultManager().removeItem(folder);
+        if (!folder.isNull())
+            FileManager::defaultManager().removeItem(folder);
+        if (!memo)
             tellFailures({{QString(), error.localizedDescription()}});
-        }
         if (completion)
             MainLoop::shared().post([completion, memo] {
                 completion(memo ? QList<Recording::Pointer>{memo} : QList<Recording::Pointer>());

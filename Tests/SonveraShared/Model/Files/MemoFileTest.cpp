@@ -1,0 +1,19 @@
+#include "SonveraShared/Model/Files/MemoFile.h"
+
+#include "Platform/Files/FileManager.h"
+
+#include <QTemporaryDir>
+
+// What is stored of files that were lost tells them by it.
+TEST(MemoFileTest, FingerprintsStayTheSame) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("a"));
+    QByteArray bytes;
+    for (int i = 0; i < 100'000; ++i)
+        bytes.append(char(i * 7919 >> 3));
+    for (const auto &[size, fingerprint] :
+        {std::pair(100'000, 2831230905786548167u), std::pair(10, 9047442252453760113u)}) {
+        ASSERT_TRUE(FileManager::defaultManager().writeFile(bytes.first(size), path));
+        EXPECT_EQ(fingerprintOfFile(Url::fromFilePath(path, false)), fingerprint);
+    }
+}
