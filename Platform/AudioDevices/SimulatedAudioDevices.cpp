@@ -56,11 +56,17 @@ public:
     void move() {
         if (m_hasFailed || m_devices.m_isStandingStill)
             return;
-        const AudioFormat format = m_ring->format();
+        const int sampleRate = m_ring->format().sampleRate;
         const double elapsed = MainLoop::shared().uptime() - m_start;
-        const qint64 frames = qint64(std::llround(elapsed * format.sampleRate)) - m_position;
-        if (frames <= 0)
-            return;
+        // Never more at once than the ring holds.
+        while (const qint64 frames = std::clamp<qint64>(
+                   std::llround(elapsed * sampleRate) - m_position, 0, std::max(sampleRate / 10, 1)))
+            move(frames);
+    }
+
+private:
+    void move(qint64 frames) {
+        const AudioFormat format = m_ring->format();
         AudioBuffer buffer(format, frames);
         if (m_direction == Direction::Input) {
             if (m_devices.m_generator)
@@ -80,7 +86,6 @@ public:
         m_position += frames;
     }
 
-private:
     SimulatedAudioDevices &m_devices;
     const Direction m_direction;
     const QString m_portUid;

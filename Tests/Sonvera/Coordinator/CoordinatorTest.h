@@ -79,6 +79,8 @@ protected:
         for (int i = 0; i < 4; ++i) {
             TakeNotes::finishEarlier(make<Recording>());
             MemoWork::fileOperationQueue()->drain();
+            // What had to wait for a file is saved there.
+            DispatchQueue::global()->drain();
             MainLoop::shared().advance(0.2);
         }
     }
