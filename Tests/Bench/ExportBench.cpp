@@ -55,7 +55,10 @@ int main() {
         AudioFileSettings::Type type;
         QStringList options;
     } targets[] = {
-        {"m4a", AudioFileSettings::Type::M4a, {QStringLiteral("-b:a"), QStringLiteral("64k")}},
+        // With the coder that exports use, too.
+        {"m4a", AudioFileSettings::Type::M4a,
+            {QStringLiteral("-b:a"), QStringLiteral("64k"), QStringLiteral("-aac_coder"),
+                QStringLiteral("fast")}},
         {"mp3", AudioFileSettings::Type::Mp3, {QStringLiteral("-q:a"), QStringLiteral("4")}},
         {"wav", AudioFileSettings::Type::Wav, {}},
     };

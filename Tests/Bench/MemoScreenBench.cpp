@@ -3,6 +3,7 @@
 
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -74,7 +75,12 @@ int main(int argc, char **argv) {
     measure("scroll through 100 pages", [&] {
         for (int page = 0; page < 100; ++page)
             QMetaObject::invokeMethod(
-                bar, [bar, page] { bar->setValue(page * 6000); }, Qt::QueuedConnection);
+                bar,
+                [&, page] {
+                    bar->setValue(page * 6000);
+                    screen->tableView()->viewport()->repaint();
+                },
+                Qt::QueuedConnection);
     });
     measure(
         "search", [&] { screen->searchController()->setText(QStringLiteral("memo")); },
@@ -89,7 +95,11 @@ int main(int argc, char **argv) {
     measure("select all", [&] { screen->selectAllAction(); });
     measure("select none", [&] { screen->selectNoneAction(); });
     UserDefaults::setAlwaysDeleteMemo(true);
-    measure("select 1,000", [&] { screen->addElementsToSelection(list->array().mid(4000, 1000)); });
+    const auto selected = list->array().mid(4000, 1000);
+    for (int index = 4000; index < 5000; ++index)
+        FileManager::defaultManager().writeFile(
+            QByteArray(100'000, 'x'), list->recordingAtIndex(index)->currentURL().path());
+    measure("select 1,000", [&] { screen->addElementsToSelection(selected); });
     measure(
         "delete 1,000", [&] { screen->navigationItem()->toolbarItems().last()->perform(); },
         [&] { return list->count() == 9000; });
