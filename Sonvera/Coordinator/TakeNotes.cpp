@@ -15,7 +15,10 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QFile>
+#include <QSet>
 #include <QUuid>
+
+#include <mutex>
 
 namespace {
 const std::shared_ptr<DispatchQueue> &queue() {
@@ -228,7 +231,22 @@ std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &rec
 }
 
 void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
-    queue()->async([recording] { MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName()); });
+    // Those of many changes in a row are kept once.
+    static std::mutex mutex;
+    static auto &waiting = *new QSet<QString>;
+    {
+        const std::lock_guard lock(mutex);
+        if (waiting.contains(recording->uid()))
+            return;
+        waiting.insert(recording->uid());
+    }
+    queue()->async([recording] {
+        {
+            const std::lock_guard lock(mutex);
+            waiting.remove(recording->uid());
+        }
+        MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName());
+    });
 }
 
 void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake &take) {
