@@ -95,6 +95,9 @@ void takeValues(const QVariantMap &values, RecordingRow &row) {
 }
 
 EditList inPresentFolder(EditList editList) {
+    // Most memos have none, and are asked one by one at the start.
+    if (editList.isEmpty())
+        return editList;
     const Url folder = MemoFolders::localReferenceURL();
     for (qsizetype index = 0; index < editList.size(); ++index) {
         SoundPart part = editList[index];

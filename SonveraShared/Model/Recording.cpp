@@ -55,9 +55,10 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
         m_rowChanges.mark();
     if (row.valuesBehind & allValues)
         markChanged(File);
-    for (const QString &key : infoKeys())
-        if (row.valuesBehind & valueWithKey(key))
-            markChanged(File, key);
+    if (row.valuesBehind)
+        for (const QString &key : infoKeys())
+            if (row.valuesBehind & valueWithKey(key))
+                markChanged(File, key);
     m_needsFileNameUpdateUsingTitle = row.isNameBehind;
     if (const QString unsaved = std::exchange(m_row.unsavedTranscription, {}); !unsaved.isNull()) {
         if (!unsaved.isEmpty())
