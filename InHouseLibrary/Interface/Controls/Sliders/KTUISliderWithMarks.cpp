@@ -77,6 +77,7 @@ void KTUISliderWithMarks::marksDidChange(
     const std::optional<QList<double>> &positions, const QList<double> &inserted) {
     // Many changes in a row are read once, when they are painted.
     m_positions = positions;
+    m_look.reset();
     update();
     if (m_animateMarks && isEnabled() && !inserted.isEmpty())
         animate(inserted.last());
@@ -121,29 +122,54 @@ QRectF KTUISliderWithMarks::markRect(const QRectF &bounds, const QRectF &track, 
     return {middle - QPointF(MarkSize.width() / 2, MarkSize.height() / 2), MarkSize};
 }
 
+void KTUISliderWithMarks::paintMark(
+    QPainter &painter, const QRectF &track, double position, double scale) const {
+    const QPointF middle = markRect(rect(), track, position).center();
+    const QSizeF size =
+        m_markStyle == MarkStyle::Tick ? QSizeF(TickWidth, TickHeight) * scale : QSizeF(16, 16) * scale;
+    const QRectF place(middle - QPointF(size.width() / 2, size.height() / 2), size);
+    if (m_markStyle == MarkStyle::Tick)
+        fillRounded(painter, place, 1, Theme::color(Theme::Color::TertiaryLabel));
+    else
+        Icon::draw(painter, "rhombus.fill", place, Theme::color(Theme::Color::Bookmark));
+}
+
+// There may be thousands, while the thumb moves all the time.
+void KTUISliderWithMarks::drawPicture(const QRectF &track, double ratio) {
+    constexpr double leastDistance = 1;
+    m_picture = QPixmap((QSizeF(size()) * ratio).toSize());
+    m_picture.setDevicePixelRatio(ratio);
+    m_picture.fill(Qt::transparent);
+    QPainter painter(&m_picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    std::optional<double> last;
+    for (const double position : std::as_const(*m_positions)) {
+        if (position < minimumValue() || position > maximumValue() || position == m_appearing)
+            continue;
+        const double place = markRect(rect(), track, position).center().x();
+        if (last && std::abs(place - *last) < leastDistance)
+            continue;
+        last = place;
+        paintMark(painter, track, position, 1);
+    }
+}
+
 void KTUISliderWithMarks::paintBeneathTrack(QPainter &painter, const QRectF &track) {
     if (m_areMarksHidden)
         return;
-    const QRectF bounds(rect());
-    const auto paint = [&](double position, double scale) {
-        const QPointF middle = markRect(bounds, track, position).center();
-        const QSizeF size =
-            m_markStyle == MarkStyle::Tick ? QSizeF(TickWidth, TickHeight) * scale : QSizeF(16, 16) * scale;
-        const QRectF place(middle - QPointF(size.width() / 2, size.height() / 2), size);
-        if (m_markStyle == MarkStyle::Tick)
-            fillRounded(painter, place, 1, Theme::color(Theme::Color::TertiaryLabel));
-        else
-            Icon::draw(painter, "rhombus.fill", place, Theme::color(Theme::Color::Bookmark));
-    };
-    if (!m_positions)
-        m_positions = positionsOf(*m_marks);
-    for (const double position : std::as_const(*m_positions)) {
-        if (position >= minimumValue() && position <= maximumValue() && position != m_appearing)
-            paint(position, 1);
+    const double ratio = painter.device()->devicePixelRatioF();
+    const Look look{size(), ratio, track, minimumValue(), maximumValue(), m_markStyle, m_appearing,
+        Theme::color(m_markStyle == MarkStyle::Tick ? Theme::Color::TertiaryLabel : Theme::Color::Bookmark)};
+    if (!m_positions || m_look != look) {
+        if (!m_positions)
+            m_positions = positionsOf(*m_marks);
+        drawPicture(track, ratio);
+        m_look = look;
     }
+    painter.drawPixmap(0, 0, m_picture);
     if (m_appearing) {
         painter.setOpacity(std::min(1.0, 0.3 + 1.4 * m_appearance));
-        paint(*m_appearing, m_appearance < 0.5 ? 2 : 3 - 2 * m_appearance);
+        paintMark(painter, track, *m_appearing, m_appearance < 0.5 ? 2 : 3 - 2 * m_appearance);
         painter.setOpacity(1);
     }
 }

@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Foundation/Collections/KTNSSortedArray.h"
 #include "InHouseLibrary/Interface/Controls/Sliders/KTUIScrubbingSlider.h"
 
+#include <QPixmap>
+
 /// A slider with marks beneath its track, which follow an array of positions.
 class KTUISliderWithMarks : public KTUIScrubbingSlider {
 public:
@@ -44,14 +46,29 @@ protected:
 
 private:
     struct Link;
+    /// All that a picture of the marks depends on, but for their positions.
+    struct Look {
+        QSize size;
+        double ratio;
+        QRectF track;
+        double minimum, maximum;
+        MarkStyle style;
+        std::optional<double> appearing;
+        QColor color;
+        bool operator==(const Look &) const = default;
+    };
     void marksDidChange(const std::optional<QList<double>> &positions, const QList<double> &inserted);
     void animate(double position);
+    void paintMark(QPainter &painter, const QRectF &track, double position, double scale) const;
+    void drawPicture(const QRectF &track, double ratio);
 
     std::shared_ptr<KTNSSortedArray> m_marks;
     std::shared_ptr<Link> m_link;
     Observation m_observation;
     // What is shown; none after a change.
     std::optional<QList<double>> m_positions;
+    QPixmap m_picture;
+    std::optional<Look> m_look;
     MarkStyle m_markStyle = MarkStyle::Bookmark;
     bool m_animateMarks = false, m_areMarksHidden = false;
     // A new mark that is still appearing, and how far that has gone.
