@@ -162,6 +162,8 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
     observe(AppLifecycle::willTerminate, &SonveraAppDelegate::willTerminate);
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::didReceiveMemoryWarning, [this](const Notification &) { m_list->memoryWarning(); }));
     NoticeSchedule::shared()->setOpenHandler(
         localizedText(u"Notification-Open"_qs), whileAlive(this, &SonveraAppDelegate::noticeWasOpened));
 

@@ -226,6 +226,11 @@ std::optional<Date> Recording::fileModificationDateWhenHydrated() const {
 void Recording::dehydrate() {
     if (totalProgress() || m_askedWriteCoordinations > 0)
         return;
+    {
+        const std::lock_guard lock(monitor());
+        if (!m_areBookmarksHydrated)
+            return;
+    }
     MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->commitSynchronously(false);
         MainLoop::shared().post([self] { self->releaseBookmarks(); });
