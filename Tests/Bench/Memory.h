@@ -2,12 +2,12 @@
 
 #include <QFile>
 
-/// What this process keeps in memory now.
-inline qint64 memoryInKilobytes() {
+/// What this process keeps in memory now, or another figure of its status: "VmHWM:" is the most so far.
+inline qint64 memoryInKilobytes(const QByteArray &name = "VmRSS:") {
     QFile status(QStringLiteral("/proc/self/status"));
     status.open(QIODevice::ReadOnly);
     for (const QByteArray &line : status.readAll().split('\n'))
-        if (line.startsWith("VmRSS:"))
-            return line.mid(6).trimmed().split(' ').first().toLongLong();
+        if (line.startsWith(name))
+            return line.mid(name.size()).trimmed().split(' ').first().toLongLong();
     return 0;
 }

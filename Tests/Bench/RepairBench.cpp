@@ -1,4 +1,5 @@
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
+#include "Tests/Bench/Memory.h"
 
 #include <QFile>
 #include <QProcess>
@@ -22,17 +23,21 @@ void ffmpeg(const QStringList &arguments) {
 
 } // namespace
 
-// Repairing a recording of 100 MB that was interrupted, against ffmpeg copying and decoding the intact one.
-int main() {
+// Repairing a recording of 100 MB, or as many as are given, that was interrupted, against ffmpeg copying and
+// decoding the intact one.
+int main(int argc, char **argv) {
+    const qint64 megabytes = argc > 1 ? QByteArray(argv[1]).toLongLong() : 100;
     QTemporaryDir folder;
     const QString minute = folder.filePath("minute.m4a"), memo = folder.filePath("memo.m4a");
     ffmpeg(
         {"-f", "lavfi", "-i", "anoisesrc=color=pink:d=60:r=44100,tremolo=f=3:d=0.9", "-b:a", "128k", minute});
-    const qint64 repeats = 100'000'000 / QFile(minute).size();
+    const qint64 repeats = megabytes * 1'000'000 / QFile(minute).size();
     ffmpeg({"-stream_loop", QString::number(repeats), "-i", minute, "-c", "copy", memo});
     const double frames = double(repeats + 1) * 60 * 44100 / 1024;
 
-    const double copying = seconds([&] { ffmpeg({"-i", memo, "-c", "copy", folder.filePath("copy.m4a")}); });
+    const QString copy = folder.filePath("copy.m4a");
+    const double copying = seconds([&] { ffmpeg({"-i", memo, "-c", "copy", copy}); });
+    QFile::remove(copy);
     const double decoding = seconds([&] { ffmpeg({"-i", memo, "-f", "null", "-"}); });
     // What a crash leaves: no size of the media data, and no movie behind it.
     QFile file(memo);
@@ -43,11 +48,12 @@ int main() {
     file.write(QByteArray(4, '\0'));
     file.resize(file.size() - file.size() / 50);
     file.close();
+    const qint64 memory = memoryInKilobytes();
     bool isRepaired = false;
     const double repairing = seconds([&] { isRepaired = M4ARepair(memo); });
     std::printf(
         "%s in %.2f s, %.1f times as long as ffmpeg copies the file; %.0f frames measured each second, "
-        "%.1f times as many as ffmpeg decodes\n",
+        "%.1f times as many as ffmpeg decodes; at most %lld MB more in memory\n",
         isRepaired ? "repaired" : "NOT REPAIRED", repairing, repairing / copying, frames / repairing,
-        decoding / repairing);
+        decoding / repairing, (long long)(memoryInKilobytes("VmHWM:") - memory) / 1024);
 }

@@ -304,7 +304,8 @@ bool repairMovie(M4AFile &file, SalvagedParts parts, const RepairProgress &progr
         old.timeScale = rebuilt.empty() ? sound->sampleRate : rebuilt.front().sampleRate;
     if (!updateSound(old, rebuilt.empty() ? nullptr : &rebuilt.front()))
         return keep();
-    followMedia(file.stream, MovedMedia(file, rebuilt, progress), &old, progress);
+    if (file.hasOldParts)
+        followMedia(file.stream, MovedMedia(file, rebuilt, progress), &old, progress);
     if (const SalvagedTrack *kept = old.sound()) {
         file.duration = playedDuration(kept->atom, old.timeScale);
         file.frameCount = kept->samples.size();
