@@ -241,12 +241,15 @@ void MemoImport::importFiles(
                 if (progress->isCanceled())
                     return;
                 Error error;
-                if (const auto memo = importFile(import, url, damaged, &error))
+                if (const auto memo = importFile(import, url, damaged, &error)) {
                     memos.append(memo);
-                else if (error && !progress->isCanceled())
+                    // There may be thousands.
+                    memo->dehydrate();
+                } else if (error && !progress->isCanceled()) {
                     failures.append({url.lastPathComponent(), error.localizedDescription()});
-                else
+                } else {
                     continue;
+                }
                 done += KT_sizeOfItemAtURL(url);
             }
         };

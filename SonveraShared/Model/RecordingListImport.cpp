@@ -155,8 +155,6 @@ void RecordingList::readImportedFile(const Recording::Pointer &recording) {
         recording->recalculateFileInfoData();
     }
     recording->commitSynchronously(true);
-    // There may be thousands.
-    recording->dehydrate();
     if (m_useiCloud && !recording->isCurrentURLUbiquitous() && !recording->containsSourceFileDescriptions() &&
         MemoFolders::isCloudFolderInReach())
         recording->makeRecordingUbiquitous();
