@@ -227,13 +227,23 @@ void Editor::viewWillAppear(bool animated) {
 
 void Editor::viewDidAppear(bool animated) {
     KTUITableViewOrientable::viewDidAppear(animated);
-    // What was entered doesn't go with a press beside the sheet.
+    // What was entered goes by Cancel and its key only, not with a press beside the sheet.
     const auto around = navigationController();
-    (around ? around->presentation() : presentation())
-        ->setShouldEnd([weak = std::weak_ptr(sharedFrom(this))] {
-            const auto editor = weak.lock();
-            return !editor || !editor->isAppeared() || (!editor->isChecking() && !editor->hasChanges());
-        });
+    const auto &sheet = around ? around->presentation() : presentation();
+    const auto shown = [weak = std::weak_ptr(sharedFrom(this))] {
+        const auto editor = weak.lock();
+        return editor && editor->isAppeared() ? editor : nullptr;
+    };
+    sheet->setShouldEnd([shown] {
+        const auto editor = shown();
+        return !editor || (!editor->isChecking() && !editor->hasChanges());
+    });
+    sheet->setEscape([shown, weak = std::weak_ptr(sheet)] {
+        if (const auto editor = shown())
+            editor->cancelEditing();
+        else if (const auto presentation = weak.lock())
+            presentation->endByUser();
+    });
 }
 
 void Editor::resized() {
@@ -576,7 +586,7 @@ void Editor::beginCheck() {
     m_busyView = new BusyView(view());
     m_busyView->setGeometry(view()->rect());
     m_busyView->show();
-    tableView()->viewport()->setEnabled(false);
+    tableView()->setEnabled(false);
     updateDoneButton();
     validationQueue()->async([checked = account()->copy(), check = m_check,
                                  answer = postedWhileAlive(this, &Editor::checkDidEnd)] {
@@ -591,7 +601,7 @@ void Editor::endCheck() {
         m_busyView->hide();
         m_busyView->deleteLater();
     }
-    tableView()->viewport()->setEnabled(true);
+    tableView()->setEnabled(true);
     updateDoneButton();
 }
 
