@@ -15,7 +15,7 @@ struct SendRequest {
     /// Its addresses don't count where there is an account.
     SendDestination destination;
     QList<SendItem::Pointer> items;
-    /// HTML: the text of a mail, or of a note. Null for none.
+    /// HTML ahead of what the items say of themselves, in a mail or a note.
     QString body;
 };
 

@@ -41,7 +41,7 @@ public:
     }
     void didSend(bool hasArrived) override { tell(hasArrived); }
     void tell(bool hasArrived) {
-        for (const auto &item : std::exchange(m_packed, {}))
+        for (const auto &item : std::exchange(m_items, {}))
             item->didSend(hasArrived);
     }
 
@@ -58,7 +58,6 @@ public:
             const Contents contents = item->contents(progress, error);
             if (contents.files.isEmpty())
                 return false;
-            m_packed << item;
             const QStringList entries = names.take(contents);
             for (qsizetype i = 0; i < entries.size(); ++i)
                 if (!packFile(*archive, contents.files[i].url, root.appendingPathComponent(entries[i]),
@@ -85,7 +84,7 @@ private:
         return isRead && isPacked;
     }
 
-    QList<SendItem::Pointer> m_items, m_packed;
+    QList<SendItem::Pointer> m_items;
     QString m_name, m_password;
     int m_encryption = 0;
     Url m_archive;

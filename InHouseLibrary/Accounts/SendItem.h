@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
 
+class KTACAccount;
 class KTNSProgress;
 
 /// Something that is sent as a whole: it has one name, and as many files as there are when its turn comes.
@@ -19,7 +20,8 @@ public:
         /// Without an extension. The run makes it safe, and numbers it where another item has it.
         QString name;
         QList<File> files;
-        /// Lives until the files have been sent: what keeps them as they are, and clears them away.
+        /// Lives until the files have been sent: what keeps them as they are, and clears them away. Without
+        /// one, they are read under file coordination.
         std::shared_ptr<const void> keeper;
     };
 
@@ -30,10 +32,19 @@ public:
     /// Comes when its turn has come, off the main thread, and may wait for what is still being written; the
     /// progress tells when the user has given up. No files are a failure, which the error explains.
     virtual Contents contents(const std::shared_ptr<KTNSProgress> &progress, Error *error) = 0;
-    /// All files but the last have arrived on the server of an account, and that one is about to go.
-    virtual void willSendLastFile() {}
-    /// Once for each contents() that answered files. True only if every file is whole on the server of an
-    /// account: never for a mail.
+    /// HTML, for a mail or a note that it comes with. Off the main thread.
+    virtual QString descriptionAsHTML() { return {}; }
+
+    // While it is sent to an account, off the main thread.
+
+    /// It waits for its turn. Doesn't come for what goes in an archive.
+    virtual void didQueue(const KTACAccount & /*account*/) {}
+    /// The name that its files go under.
+    virtual void willSend(const QString & /*name*/) {}
+    /// Whether an earlier run may have sent some of the files. One that is there already then counts, if
+    /// every byte is the same; otherwise the item takes another name.
+    virtual bool isResumed() const { return false; }
+    /// Once, at the end. True only if every file is whole on the server: never for a mail.
     virtual void didSend(bool /*hasArrived*/) {}
 
     /// One for each file. Without a name, a file has its own.

@@ -19,7 +19,7 @@ QString SendNames::key(const QString &name) {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
 }
 
-QStringList SendNames::take(const SendItem::Contents &contents) {
+QStringList SendNames::take(const SendItem::Contents &contents, QString *itemName) {
     const QString base = KTNSFileManager::sanitizeFileName(contents.name);
     int &next = m_next[key(base)];
     for (int number = std::max(next, 1);; ++number) {
@@ -40,6 +40,8 @@ QStringList SendNames::take(const SendItem::Contents &contents) {
             continue;
         m_taken.unite(taken);
         next = number + 1;
+        if (itemName)
+            *itemName = base + numbered(number);
         return names;
     }
 }

@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Accounts/SendNames.h"
 
+class KTNSFileManager;
+
 /// Sends items to one account, one file after the other. Where the server refuses the login, the user may
 /// repair the account, which then is the one for the rest.
 class SendRun {
@@ -15,11 +17,23 @@ public:
 
 private:
     using Progress = KTNSProgress::Pointer;
+    /// One file, on its way.
+    struct Step {
+        Url file;
+        /// What it is called there.
+        QString name;
+        /// Nobody changes it meanwhile.
+        bool isKept;
+        bool isThere;
+        Progress progress, itemProgress;
+    };
 
     bool sendItem(SendItem &item, const Progress &progress, Error *error);
-    bool sendFile(
-        const Url &file, const QString &name, const Progress &itemProgress, Progress progress, Error *error);
-    bool sendOnce(const Url &file, const QString &name, const Progress &progress, Error *error);
+    /// Which files an earlier run has sent. False when other files have some of the names.
+    bool lookFor(const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere) const;
+    bool sendFile(Step step, Error *error);
+    bool sendOnce(const Step &step, Error *error);
+    bool sendFrom(const Url &place, const Step &step, KTNSFileManager &store, Error *error);
 
     const SendRequest m_request;
     const KTUISendSelectorViewController::Progresses m_progresses;

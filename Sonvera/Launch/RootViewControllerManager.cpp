@@ -1,5 +1,7 @@
 #include "Sonvera/Launch/RootViewControllerManager.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Sonvera/Launch/ColumnsViewController.h"
@@ -8,6 +10,13 @@
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
+#include "Sonvera/Sending/MemoSending.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+namespace {
+/// The default destination that can't be used, once the user knows.
+const QString toldDestinationKey = u"ToldSendServer"_qs;
+} // namespace
 
 void RootViewControllerManager::init(
     const RecordingList::Pointer &list, const RecordingSession::Pointer &session) {
@@ -163,6 +172,24 @@ bool RootViewControllerManager::isRecordingControllerHidden() const {
 bool RootViewControllerManager::isPresentedRecordingUnasked() const {
     return m_isFilled && !m_coordinator->isRunning() && !m_coordinator->isPreviewing() &&
            isRecordingControllerHidden();
+}
+
+KTNSProgress::Pointer RootViewControllerManager::sendRecordingsToDefaultDestination(
+    const QList<Recording::Pointer> &recordings) {
+    Error error;
+    const auto progress = MemoSending::sendToDefaultDestination(m_coordinator, recordings, m_root, &error);
+    const QString destination = UserDefaults::defaultSendServerDescription();
+    if (progress || !error || UserDefaults::standardUserDefaults().string(toldDestinationKey) == destination)
+        return progress;
+    UserDefaults::standardUserDefaults().set(toldDestinationKey, destination);
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle(
+        localizedText(u"Send-NoDestination"_qs), error.localizedDescription(), Alert::Style::Alert);
+    alert->addActionWithTitle(localizedText(u"Send-Choose"_qs), AlertAction::Style::Default,
+        [](const auto &) { FileListViewController::showSettings(); });
+    alert->addCancelActionWithTitle();
+    alert->tryPresentInKeyWindow();
+    return nullptr;
 }
 
 // Other screens

@@ -19,6 +19,9 @@ public:
     const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
     const std::shared_ptr<DetailViewController> &detailViewController() const { return m_detail; }
     void showMemoList();
+    /// Answers one progress over all; null when nothing is sent. Where a destination is set that can't be
+    /// used, the user is told once.
+    KTNSProgress::Pointer sendRecordingsToDefaultDestination(const QList<Recording::Pointer> &recordings);
     /// The keyboard goes to the list's search.
     void beginSearch();
     void memosDidLoad();

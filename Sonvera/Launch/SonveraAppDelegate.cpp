@@ -30,6 +30,9 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Recording/FinishedRecording.h"
+#include "Sonvera/Sending/MemoSending.h"
+#include "Sonvera/Sending/RecordingRestorationManager.h"
+#include "Sonvera/Sending/SendScreen.h"
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
@@ -141,6 +144,9 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_screens = make<RootViewControllerManager>(m_list, m_session);
     RootScreens::setShared(m_screens.get());
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
+    m_session->setRecordedHandler(
+        [this](const auto &memo) { m_screens->sendRecordingsToDefaultDestination({memo}); });
+    RecordingRestorationManager::registerForList(m_list);
     applySettings();
     KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers();
     makeWindow();
@@ -257,7 +263,10 @@ void SonveraAppDelegate::finishStartup() {
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
         updateInBackground();
         joinTakes();
-        resumeAccountTransfers([list = m_list] { StorageImport::resume(list); });
+        resumeAccountTransfers([this] {
+            StorageImport::resume(m_list);
+            MemoSending::resume(m_coordinator, m_screens->rootViewController());
+        });
     });
 }
 
@@ -386,6 +395,13 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     }
     if (parts == QStringList{u"memos"_qs}) {
         m_lock->whenUnlocked([this] { m_screens->showMemoList(); });
+        return true;
+    }
+    if (parts == QStringList{u"export"_qs} && SendScreen::isAvailable()) {
+        m_lock->whenUnlocked([this] {
+            if (const auto memo = m_screens->detailViewController()->recording())
+                SendScreen::present({memo});
+        });
         return true;
     }
     Recording::Pointer memo;

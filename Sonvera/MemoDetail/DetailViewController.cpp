@@ -16,6 +16,7 @@
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Sending/SendScreen.h"
 
 #include <QApplication>
 
@@ -86,6 +87,8 @@ void DetailViewController::init(const RecordingSession::Pointer &session) {
         BarButtonItem::Style::Red);
     m_convertItem = BarButtonItem::withIcon(
         u"arrow-left-right"_qs, localizedText("Convert"), [this] { convertRecording(); });
+    m_sendItem = BarButtonItem::withIcon(u"send"_qs, localizedText("Send"),
+        [this] { SendScreen::present({m_recording}, {.item = m_sendItem}); });
     m_deleteItem = BarButtonItem::withIcon(
         u"trash"_qs, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
     m_doneItem = make<BarButtonItem>(
@@ -284,8 +287,13 @@ void DetailViewController::showState() {
 
 void DetailViewController::updateToolbar() {
     const bool hasDetails = m_recording && !isEditing();
-    navigationItem()->setToolbarItems(
-        hasDetails ? BarButtonItems{m_recordItem, m_convertItem, m_deleteItem} : BarButtonItems());
+    BarButtonItems items;
+    if (hasDetails)
+        items = {m_recordItem, m_convertItem, m_deleteItem};
+    if (hasDetails && SendScreen::isAvailable())
+        items.insert(2, m_sendItem);
+    navigationItem()->setToolbarItems(items);
+    m_sendItem->setEnabled(hasDetails && m_recording->containsAudio());
     m_deleteItem->setEnabled(m_canDelete);
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
     m_convertItem->setEnabled(hasDetails && !m_recording->hasWritePreventingProgress());

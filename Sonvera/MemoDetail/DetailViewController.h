@@ -61,7 +61,7 @@ private:
     RecordingSession::Pointer m_session;
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<MemoDetailsViewController> m_details;
-    std::shared_ptr<BarButtonItem> m_recordItem, m_convertItem, m_deleteItem, m_doneItem;
+    std::shared_ptr<BarButtonItem> m_recordItem, m_convertItem, m_sendItem, m_deleteItem, m_doneItem;
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;

@@ -17,6 +17,7 @@
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
+#include "Sonvera/Sending/SendScreen.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 
 #include <QApplication>
@@ -116,6 +117,8 @@ void FileListViewController::viewDidLoad() {
         });
     setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
+    m_sendItem = BarButtonItem::withIcon(
+        QStringLiteral("send"), localizedText(QStringLiteral("Send")), [this] { sendSelected(); });
     m_convertItem = BarButtonItem::withIcon(QStringLiteral("arrow-left-right"),
         localizedText(QStringLiteral("Convert")), [this] { convertSelected(); });
     m_mergeItem = BarButtonItem::withIcon(
@@ -310,8 +313,12 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
     // The next selection may be made in search results, and would delete these memos unseen.
     if (!isEditing)
         removeAllSelection();
-    navigationItem()->setToolbarItems(
-        isEditing ? BarButtonItems{m_convertItem, m_mergeItem, m_deleteItem} : BarButtonItems());
+    BarButtonItems items;
+    if (isEditing)
+        items = {m_convertItem, m_mergeItem, m_deleteItem};
+    if (isEditing && SendScreen::isAvailable())
+        items.prepend(m_sendItem);
+    navigationItem()->setToolbarItems(items);
     layOut();
     coordinatorDidChange();
     rowsDidChange();
@@ -320,10 +327,18 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
 void FileListViewController::updateSelectionUINow() {
     KTUISelectableTableView::updateSelectionUINow();
     m_deleteItem->setEnabled(selectionCount() > 0);
+    m_sendItem->setEnabled(selectionCount() > 0);
     // Listening to parts would take the memo away that is open for recording.
     const bool isOpenForRecording = m_coordinator->isOpenForRecording();
     m_convertItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
     m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
+}
+
+void FileListViewController::sendSelected() {
+    QList<Recording::Pointer> recordings;
+    for (const QVariant &element : selectedElementsArray())
+        recordings << objectOf<Recording>(element);
+    SendScreen::present(recordings, {.item = m_sendItem});
 }
 
 void FileListViewController::convertSelected() {
@@ -375,6 +390,9 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
     if (recording->hasDictionaryForPasteboard())
         menu.addAction(Icon::icon(QStringLiteral("files")), localizedText(QStringLiteral("CopyButtonTitle")),
             [recording] { MemoCopy::toClipboard(recording); });
+    if (SendScreen::isAvailable() && recording->containsAudio())
+        menu.addAction(Icon::icon(QStringLiteral("send")), localizedText(QStringLiteral("Send")),
+            [recording] { SendScreen::present({recording}); });
 }
 
 void FileListViewController::renameRow(TableView *, const IndexPath &path) {

@@ -59,6 +59,7 @@ private:
     void showRole(MemoCell *cell) const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
+    void sendSelected();
     void convertSelected();
     void mergeSelected();
     void deleteRecordings(const QVariantList &elements);
@@ -72,7 +73,7 @@ private:
     bool m_scrollsToLoaded = false;
     std::function<void()> m_rowsHandler;
     std::shared_ptr<SearchWithFilterController> m_search;
-    std::shared_ptr<BarButtonItem> m_convertItem, m_mergeItem, m_deleteItem;
+    std::shared_ptr<BarButtonItem> m_sendItem, m_convertItem, m_mergeItem, m_deleteItem;
     QPointer<RoundButton> m_roundButton;
     QPointer<Button> m_wideButton;
     std::vector<Observation> m_observations;

@@ -27,9 +27,10 @@ void MemoCell::setRecording(const Recording::Pointer &recording) {
         m_recording = recording;
         if (recording) {
             m_follower = new QObject(this);
-            for (const QString &key : {Recording::titleKey, Recording::dateKey, Recording::durationKey,
-                     Recording::tagsKey, Recording::starKey, Recording::downloadedKey,
-                     Recording::reminderDateKey, Recording::reminderActiveKey, Recording::totalProgressKey})
+            for (const QString &key :
+                {Recording::titleKey, Recording::dateKey, Recording::durationKey, Recording::tagsKey,
+                    Recording::starKey, Recording::downloadedKey, Recording::reminderDateKey,
+                    Recording::reminderActiveKey, Recording::totalProgressKey, Recording::uploadProgressKey})
                 observeFor(
                     m_follower, recording, key, [this](const Change &) { show(); }, 0);
         }
@@ -101,7 +102,8 @@ void MemoCell::show() {
     }
     setAccessibleName(spoken.join(QStringLiteral(", ")));
 
-    const auto progress = m_recording->totalProgress();
+    const auto total = m_recording->totalProgress();
+    const auto progress = total ? total : m_recording->uploadProgress();
     if (progress && !m_ring) {
         m_ring = new KTUICircularProgressView;
         setAccessoryView(m_ring);

@@ -94,8 +94,13 @@ void RecordingSession::follow() {
         m_coordinator->setActionAtPlaybackEnd(
             RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
     }
-    if (former)
-        completeRecording(m_coordinator, former);
+    // A long take goes on in the next memo.
+    const bool hasTaken = std::exchange(m_hasTaken, recording && m_coordinator->isTaking());
+    if (!former)
+        return;
+    completeRecording(m_coordinator, former);
+    if (hasTaken && m_recordedHandler)
+        m_recordedHandler(former);
 }
 
 void RecordingSession::finish() {
@@ -153,6 +158,7 @@ void RecordingSession::record(const Place &place) {
 
 void RecordingSession::starterDidChange() {
     const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
+    m_hasTaken |= isTaking;
     if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
         m_taken = m_coordinator->recording();
         m_endOfTake = m_coordinator->position();

@@ -44,6 +44,12 @@ public:
     /// Closes the memo, which is then loaded for playing; a new one without anything isn't loaded any more.
     void finish();
 
+    /// Called once for each time that a memo was open and something was recorded into it, when it's closed.
+    /// Its takes may still be beside each other.
+    void setRecordedHandler(std::function<void(const Recording::Pointer &)> handler) {
+        m_recordedHandler = std::move(handler);
+    }
+
     void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) override;
 
 private:
@@ -60,6 +66,9 @@ private:
     std::optional<double> m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
+    /// Since its memo was opened.
+    bool m_hasTaken = false;
+    std::function<void(const Recording::Pointer &)> m_recordedHandler;
     /// While the alert stands.
     QString m_shownError;
 };

@@ -21,6 +21,7 @@ const QString Recording::reminderDateKey = QStringLiteral("reminderDate");
 const QString Recording::reminderActiveKey = QStringLiteral("reminderActive");
 const QString Recording::deletedKey = QStringLiteral("deleted");
 const QString Recording::totalProgressKey = QStringLiteral("totalProgress");
+const QString Recording::uploadProgressKey = QStringLiteral("uploadProgress");
 const QString Recording::fileNameKey = QStringLiteral("fileName");
 const QString Recording::lastPositionKey = QStringLiteral("lastPosition");
 const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionType");
@@ -281,6 +282,8 @@ QVariant Recording::valueForKey(const QString &key) const {
         return isDeleted();
     if (key == totalProgressKey)
         return variantOf(totalProgress());
+    if (key == uploadProgressKey)
+        return variantOf(uploadProgress());
     return Object::valueForKey(key);
 }
 

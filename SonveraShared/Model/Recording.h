@@ -74,8 +74,8 @@ public:
 
     // Observable keys. "downloaded" is the sent flag.
     static const QString titleKey, dateKey, starKey, durationKey, tagsKey, volumeKey, downloadedKey,
-        reminderDateKey, reminderActiveKey, deletedKey, totalProgressKey, fileNameKey, lastPositionKey,
-        transcriptionTypeKey, fileSizeKey, volumeBoostPositionKey, sourceFileDescriptionsKey;
+        reminderDateKey, reminderActiveKey, deletedKey, totalProgressKey, uploadProgressKey, fileNameKey,
+        lastPositionKey, transcriptionTypeKey, fileSizeKey, volumeBoostPositionKey, sourceFileDescriptionsKey;
 
     /// Without a row, uid or file.
     void init(const std::shared_ptr<RecordingList> &list = nullptr);

@@ -12,6 +12,9 @@ KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
 void Recording::setProgress(ProgressSlot slot, const KTNSProgress::Pointer &progress) {
     KTNSProgress::Pointer previous = progress;
     {
+        std::optional<ChangeScope> scope;
+        if (slot == Upload)
+            scope.emplace(this, uploadProgressKey);
         const std::lock_guard lock(monitor());
         previous.swap(m_progresses[slot]);
     }

@@ -36,10 +36,8 @@ public:
         order << m_title;
         return {m_title, {{url("text.vtt"), "_"}, {url("sound.m4a"), {}}}, nullptr};
     }
-    void willSendLastFile() override { isAlmostThere = true; }
     void didSend(bool hasArrived) override { results << hasArrived; }
 
-    bool isAlmostThere = false;
     QList<bool> results;
     inline static QStringList order;
 

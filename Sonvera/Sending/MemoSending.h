@@ -1,0 +1,26 @@
+#pragma once
+
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Sending/SentMemo.h"
+
+class ViewController;
+
+/// Memos on their way to accounts and mails. Main thread.
+namespace MemoSending {
+using Memos = QList<Recording::Pointer>;
+
+/// What KTUISendSelectorViewController sends.
+QList<SendItem::Pointer> itemsForMemos(const RecordingAudioManager::Pointer &coordinator, const Memos &memos);
+/// Each memo's row shows how far it is; the progresses are those of its items, in order.
+void followMemos(const Memos &memos, const QList<KTNSProgress::Pointer> &progresses);
+
+/// Answers one progress over all, and null when nothing is sent: the error then says why, unless there is no
+/// default destination.
+KTNSProgress::Pointer sendToDefaultDestination(const RecordingAudioManager::Pointer &coordinator,
+    const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error);
+
+/// At the program's start, once interrupted transfers have ended: sends what its last run hasn't.
+void resume(
+    const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller);
+} // namespace MemoSending

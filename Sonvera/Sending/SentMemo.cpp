@@ -1,0 +1,147 @@
+#include "Sonvera/Sending/SentMemo.h"
+
+#include "InHouseLibrary/Accounts/KTACAccount.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Sonvera/MemoActions/MemoText.h"
+#include "Sonvera/Sending/FinishedMemo.h"
+
+#include <QCryptographicHash>
+
+namespace {
+/// Files that go when they have been sent.
+class TemporaryFiles {
+public:
+    ~TemporaryFiles() {
+        if (copy)
+            FileManager::defaultManager().removeItem(copy.path());
+        for (const Url &file : extras)
+            KT_removeTemporaryFileURL(file);
+    }
+    Url copy;
+    QList<Url> extras;
+    /// Where there is no room for a copy, the memo's own file is sent, which nobody writes meanwhile.
+    MemoFileLock::Hold hold;
+};
+
+/// Saves change a file in place, and an upload may take hours: what is sent is a copy.
+Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error *error) {
+    recording->commitSynchronously(true);
+    auto hold = recording->fileLock()->take(error);
+    if (!hold)
+        return {};
+    recording->followRename();
+    FileManager &manager = FileManager::defaultManager();
+    Url file;
+    const auto copy = [&](const Url &place) {
+        files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
+        Error problem;
+        if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
+            // With the memo's date it would pass for one that an earlier run has left.
+            manager.setAttributes(
+                {{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, files.copy.path());
+            file = files.copy;
+        } else if (problem.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
+            files.hold = std::move(hold);
+            file = place;
+        } else {
+            fail(error, problem);
+        }
+    };
+    FileCoordinator(recording->filePresenter()).read(recording->currentURL(), 0, copy, error);
+    return file;
+}
+} // namespace
+
+void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
+    const PendingSends::Entry &resumed) {
+    m_coordinator = coordinator;
+    m_recording = recording;
+    m_pending = resumed;
+    m_isResumed = !resumed.memo.isEmpty();
+}
+
+QByteArray SentMemo::state() const {
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    const auto bookmarks = m_recording->bookmarks();
+    hash.addData(bookmarks->VTTStringForDuration(0).toUtf8());
+    for (const auto &bookmark : bookmarks->bookmarks())
+        hash.addData(QByteArray::number(bookmark->imageData().size()));
+    hash.addData(m_recording->transcription().VTTString().toUtf8());
+    hash.addData(QByteArray::number(m_recording->duration(), 'f', 1));
+    return hash.result();
+}
+
+SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Error *error) {
+    if (!waitForFinishedMemo(m_coordinator, m_recording, progress, error))
+        return {};
+    // Its last take may just be closing its file.
+    TakeNotes::finishEarlier(m_recording);
+    Error unreadable;
+    m_recording->transcription(&unreadable);
+    if (unreadable) {
+        fail(error, unreadable);
+        return {};
+    }
+    m_hasNewSound = std::make_shared<std::atomic<bool>>(false);
+    m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
+        [hasNewSound = m_hasNewSound](const Change &) { *hasNewSound = true; });
+    m_sentState = state();
+    const auto files = std::make_shared<TemporaryFiles>();
+    const QString title = m_recording->title();
+    files->extras = m_recording->URLsForResourcesIncludingRecording(false);
+    const Url file = fileToSend(m_recording, *files, error);
+    if (!file)
+        return {};
+    m_pending.copyName = file.lastPathComponent();
+    Contents contents{m_pending.name.isEmpty() ? title : m_pending.name, {{file, {}}}, files};
+    const QString ownName = KTNSFileManager::sanitizeFileName(title);
+    for (const Url &extra : std::as_const(files->extras)) {
+        const QString name = extra.deletingPathExtension().lastPathComponent();
+        contents.files << File{extra, name.startsWith(ownName) ? name.mid(ownName.size()) : QString()};
+    }
+    return contents;
+}
+
+QString SentMemo::descriptionAsHTML() {
+    const QString lineBreak = QStringLiteral("<br/>");
+    QStringList lines{QStringLiteral("<b>") + m_recording->title().toHtmlEscaped() + QStringLiteral("</b>"),
+        MemoText::joined(MemoText::details(*m_recording)).toHtmlEscaped()};
+    for (const auto &bookmark : m_recording->bookmarks()->bookmarks())
+        lines << bookmark->HTMLDescriptionIncludingMilliseconds(false).toHtmlEscaped();
+    const QString text = m_recording->transcription().formattedString();
+    if (!text.isEmpty())
+        lines << QString() << text.toHtmlEscaped().replace(u'\n', lineBreak);
+    return lines.join(lineBreak);
+}
+
+void SentMemo::didQueue(const KTACAccount &account) {
+    m_pending.memo = m_recording->uid();
+    m_pending.account = account.identifier();
+    PendingSends::write(m_pending);
+}
+
+void SentMemo::willSend(const QString &name) {
+    m_pending.name = name;
+    if (!m_pending.account.isEmpty())
+        PendingSends::write(m_pending);
+}
+
+void SentMemo::didSend(bool hasArrived) {
+    m_soundChange.end();
+    const bool isAsSent = hasArrived && !*m_hasNewSound && !m_recording->isDeleted() &&
+                          !m_recording->containsSourceFileDescriptions() && state() == m_sentState;
+    if (isAsSent) {
+        m_recording->setDownloaded(true);
+        if (m_recording->isReminderActive())
+            m_recording->setReminderActive(false);
+        m_recording->commit();
+    }
+    // What the program's end cuts off, the next start goes on with.
+    const bool isCutOff = !hasArrived && AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
+    if (!m_pending.account.isEmpty() && !isCutOff)
+        PendingSends::remove(m_pending);
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "InHouseLibrary/Accounts/SendItem.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Sending/PendingSends.h"
+
+/// A memo on its way: its file, with bookmarks, pictures and transcript beside it, as they are when its turn
+/// comes. It gets the sent mark when all of it is on a server, unless it has changed meanwhile.
+class SentMemo : public SendItem {
+public:
+    void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
+        const PendingSends::Entry &resumed = {});
+
+    const Recording::Pointer &recording() const { return m_recording; }
+    QString name() const override { return m_recording->title(); }
+    double sizeInBytes() const override { return double(m_recording->fileSize()); }
+    Contents contents(const KTNSProgress::Pointer &progress, Error *error) override;
+    QString descriptionAsHTML() override;
+    void didQueue(const KTACAccount &account) override;
+    void willSend(const QString &name) override;
+    bool isResumed() const override { return m_isResumed; }
+    void didSend(bool hasArrived) override;
+
+private:
+    /// What of the memo is sent, to tell whether that is still what it has.
+    QByteArray state() const;
+
+    RecordingAudioManager::Pointer m_coordinator;
+    Recording::Pointer m_recording;
+    PendingSends::Entry m_pending;
+    bool m_isResumed = false;
+    QByteArray m_sentState;
+    /// Whether something was recorded or cut since.
+    std::shared_ptr<std::atomic<bool>> m_hasNewSound;
+    Observation m_soundChange;
+};
