@@ -62,7 +62,8 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(
     progress->setName(format(localizedText(QStringLiteral("UploadingFile")), fileName));
     progress->appendUserInfo({{fileNameKey, fileName}});
     progress->addProgressListeningBlock([](const KTNSProgress::Pointer &ended) {
-        if (ended->isComplete() || ended->isCanceled())
+        // What the user has deleted meanwhile was cancelled, too.
+        if (ended->isComplete() || ended->isCanceled() || ended->error().isCancelled())
             return;
         MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(),
                                     error = ended->error()] { Report::shared().add(name, error); });

@@ -28,6 +28,8 @@ Selector::Progresses Selector::sendToServer(
         addUploadErrorMessageHandler(progress, item->name(), usingViewController);
         progresses << progress;
     }
+    if (SendRun::isNote(request))
+        progresses << KTNSProgress::progress();
     sendQueue()->async(
         [run = std::make_shared<SendRun>(request, progresses, bool(usingViewController))] { run->run(); });
     return progresses;

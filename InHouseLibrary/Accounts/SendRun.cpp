@@ -2,6 +2,8 @@
 
 #include "InHouseLibrary/Accounts/AccountRepair.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/SendNote.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
@@ -43,26 +45,81 @@ void SendRun::run() {
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
+    if (isNote(m_request)) {
+        makeNote();
+        return;
+    }
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
         const Progress &progress = m_progresses[i];
         // Keeps it from ending between two files.
         const Progress waiting = progress->addSyncSubprogress();
         Error error;
-        const bool hasArrived = sendItem(*m_request.items[i], progress, &error);
-        m_request.items[i]->didSend(hasArrived);
-        if (hasArrived)
-            waiting->setProgressFinishedWithError();
-        else
-            waiting->setProgressFailedWithError(error);
+        const SendItem::Contents contents = contentsOf(i, &error);
+        end(i, waiting, !contents.files.isEmpty() && sendContents(i, contents, &error), error);
     }
 }
 
-bool SendRun::sendItem(SendItem &item, const Progress &progress, Error *error) {
-    if (progress->isCanceled())
-        return fail(error, Error::cocoa(CocoaError::UserCancelled));
-    const SendItem::Contents contents = item.contents(progress, error);
-    if (contents.files.isEmpty())
-        return false;
+void SendRun::end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error) {
+    m_request.items[index]->didSend(hasArrived);
+    if (hasArrived)
+        waiting->setProgressFinishedWithError();
+    else
+        waiting->setProgressFailedWithError(error);
+}
+
+bool SendRun::isNote(const SendRequest &request) {
+    const auto type = request.account->accountType();
+    return !request.body.isNull() && type && type->identifier() == KTACAccountTypeIdentifierEvernote;
+}
+
+void SendRun::makeNote() {
+    QList<Progress> waiting;
+    QList<SendItem::Contents> all, readable;
+    QList<Error> errors;
+    QString html = m_request.body;
+    for (qsizetype i = 0; i < m_request.items.size(); ++i) {
+        waiting << m_progresses[i]->addSyncSubprogress();
+        errors << Error();
+        all << contentsOf(i, &errors[i]);
+        if (all[i].files.isEmpty())
+            continue;
+        readable << all[i];
+        html += m_request.items[i]->descriptionAsHTML();
+    }
+    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
+    const bool hasNames =
+        m_account->realPath().isEmpty() || m_account->realPath() == m_account->displayedPath();
+    Error error = Error::cocoa(CocoaError::FeatureUnsupported);
+    if (store)
+        m_note = folderOfNewNote(
+            *store, m_account->serviceURL(), hasNames, html, readable, m_progresses.last(), &error);
+    else
+        m_progresses.last()->setProgressFailedWithError(error);
+    for (qsizetype i = 0; i < waiting.size(); ++i) {
+        if (!m_note && !errors[i])
+            errors[i] = error;
+        end(i, waiting[i], !errors[i] && sendContents(i, all[i], &errors[i]), errors[i]);
+        all[i] = {};
+    }
+}
+
+SendItem::Contents SendRun::contentsOf(qsizetype index, Error *error) {
+    if (!m_progresses[index]->isCanceled())
+        return m_request.items[index]->contents(m_progresses[index], error);
+    fail(error, Error::cocoa(CocoaError::UserCancelled));
+    return {};
+}
+
+Url SendRun::urlFor(const QString &name) const {
+    const Url folder = m_account->serviceURL();
+    // With the login of now.
+    return (m_note ? KT_URLSettingUser(m_note, folder.user(), folder.password()) : folder)
+        .appendingPathComponent(name);
+}
+
+bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, Error *error) {
+    SendItem &item = *m_request.items[index];
+    const Progress &progress = m_progresses[index];
     QString itemName;
     QStringList names;
     QList<bool> areThere;
@@ -93,7 +150,7 @@ bool SendRun::lookFor(
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
-        const Url url = m_account->serviceURL().appendingPathComponent(names[i]);
+        const Url url = urlFor(names[i]);
         *areThere << store->fileExistsAtURL(url);
         if (areThere->last() && !hasSameBytes(*store, url, files[i].url))
             return false;
@@ -142,7 +199,7 @@ bool SendRun::sendOnce(const Step &step, Error *error) {
 }
 
 bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &store, Error *error) {
-    const Url url = m_account->serviceURL().appendingPathComponent(step.name);
+    const Url url = urlFor(step.name);
     const quint64 size = KT_sizeOfItemAtURL(place);
     const Url sent = store.urlForCreatingFileAtURL(url, place, {}, error, step.progress);
     if (!sent)

@@ -9,9 +9,11 @@ class KTNSFileManager;
 /// repair the account, which then is the one for the rest.
 class SendRun {
 public:
-    /// One progress for each item.
+    /// One progress for each item, and one more for a note.
     SendRun(const SendRequest &request, const KTUISendSelectorViewController::Progresses &progresses,
         bool mayAskUser);
+    /// Whether the request's text becomes a note in the account.
+    static bool isNote(const SendRequest &request);
     /// Returns at the end. Not for the main thread.
     void run();
 
@@ -28,7 +30,13 @@ private:
         Progress progress, itemProgress;
     };
 
-    bool sendItem(SendItem &item, const Progress &progress, Error *error);
+    /// No files on failure.
+    SendItem::Contents contentsOf(qsizetype index, Error *error);
+    bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
+    void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
+    /// The files then become parts of it.
+    void makeNote();
+    Url urlFor(const QString &name) const;
     /// Which files an earlier run has sent. False when other files have some of the names.
     bool lookFor(const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere) const;
     bool sendFile(Step step, Error *error);
@@ -38,6 +46,8 @@ private:
     const SendRequest m_request;
     const KTUISendSelectorViewController::Progresses m_progresses;
     KTACAccount::Pointer m_account;
+    /// Null without one.
+    Url m_note;
     SendNames m_names;
     bool m_mayAsk;
 };

@@ -12,6 +12,10 @@
 #include <QCryptographicHash>
 
 namespace {
+QVariant numberOf(const Url &file) {
+    return FileManager::defaultManager().attributesOfItem(file.path()).value(FileAttribute::fileNumber);
+}
+
 /// Files that go when they have been sent.
 class TemporaryFiles {
 public:
@@ -25,6 +29,7 @@ public:
     QList<Url> extras;
     /// Where there is no room for a copy, the memo's own file is sent, which nobody writes meanwhile.
     MemoFileLock::Hold hold;
+    QVariant numberOfSource;
 };
 
 /// Saves change a file in place, and an upload may take hours: what is sent is a copy.
@@ -37,6 +42,7 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
     FileManager &manager = FileManager::defaultManager();
     Url file;
     const auto copy = [&](const Url &place) {
+        files.numberOfSource = numberOf(place);
         files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
         Error problem;
         if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
@@ -96,6 +102,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     const Url file = fileToSend(m_recording, *files, error);
     if (!file)
         return {};
+    m_fileNumber = files->numberOfSource;
     m_pending.copyName = file.lastPathComponent();
     Contents contents{m_pending.name.isEmpty() ? title : m_pending.name, {{file, {}}}, files};
     const QString ownName = KTNSFileManager::sanitizeFileName(title);
@@ -132,7 +139,10 @@ void SentMemo::willSend(const QString &name) {
 
 void SentMemo::didSend(bool hasArrived) {
     m_soundChange.end();
-    const bool isAsSent = hasArrived && !*m_hasNewSound && !m_recording->isDeleted() &&
+    // Takes and cuts end in a new file. So may a change of the title.
+    const bool hasNewSound =
+        hasArrived && *m_hasNewSound && numberOf(m_recording->currentURL()) != m_fileNumber;
+    const bool isAsSent = hasArrived && !hasNewSound && !m_recording->isDeleted() &&
                           !m_recording->containsSourceFileDescriptions() && state() == m_sentState;
     if (isAsSent) {
         m_recording->setDownloaded(true);

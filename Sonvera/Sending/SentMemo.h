@@ -30,7 +30,8 @@ private:
     PendingSends::Entry m_pending;
     bool m_isResumed = false;
     QByteArray m_sentState;
-    /// Whether something was recorded or cut since.
+    QVariant m_fileNumber;
+    /// Whether something may have been recorded or cut since.
     std::shared_ptr<std::atomic<bool>> m_hasNewSound;
     Observation m_soundChange;
 };

@@ -1,8 +1,13 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Values/DataExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/NoteStore.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Settings/Defaults.h"
 #include "Quillar/Quillar.h"
@@ -36,6 +41,7 @@ public:
         order << m_title;
         return {m_title, {{url("text.vtt"), "_"}, {url("sound.m4a"), {}}}, nullptr};
     }
+    QString descriptionAsHTML() override { return "<p>" + m_title.toHtmlEscaped() + "</p>"; }
     void didSend(bool hasArrived) override { results << hasArrived; }
 
     QList<bool> results;
@@ -45,6 +51,40 @@ private:
     Url url(const QString &name) const { return Url::fromFilePath(m_folder + '/' + name, false); }
     QString m_title, m_folder;
     inline static int count = 0;
+};
+
+/// A note service in memory.
+class Notes : public KTNSFileManager, public NoteStore {
+public:
+    Url URLFindingGuidsInURL(const Url &url) override { return url; }
+    QString guidForCreatingDirectoryAtURL(const Url &url, Error *) override {
+        return "guid-of-" + url.lastPathComponent();
+    }
+    QString guidForCreatingFileAtURL(const Url &url, const MappedFile &contents, Error *error,
+        const KTNSProgress::Pointer &progress) override {
+        notes << url.path() + ' ' + QString::fromUtf8(contents.toByteArray());
+        const Error reason = fails ? Error::cocoa(CocoaError::FileWriteUnknown) : Error();
+        progress->setProgressFinishedWithError(reason);
+        return fails && !fail(error, reason) ? QString() : "note";
+    }
+    QStringList notes, parts;
+    bool fails = false;
+
+protected:
+    Url doCreateFileFromURL(
+        const Url &url, const Url &, const QVariantMap &, Error *, const Progress &) override {
+        parts << url.path();
+        return url;
+    }
+    bool doFileExists(const Url &, Error *, const Progress &) override { return false; }
+};
+
+class NoteType : public KTACAccountType {
+public:
+    QString identifier() const override { return KTACAccountTypeIdentifierEvernote; }
+    QString schemeForAccount(const Account &) const override { return "evernote"; }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override { return notes; }
+    const std::shared_ptr<Notes> notes = make<Notes>();
 };
 
 class SendFilesTest : public InterfaceTest {
@@ -174,4 +214,73 @@ TEST_F(SendFilesTest, PacksAnArchiveThatOthersOpen) {
     QFile last(unpacked.filePath("Talk 50.m4a"));
     ASSERT_TRUE(last.open(QFile::ReadOnly));
     EXPECT_EQ(last.readAll(), "49");
+}
+
+TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
+    const auto refused = account("old");
+    refused->setTitle("Server");
+    bool isStored = false;
+    KTACAccountStore::sharedStore()->saveAccount(
+        refused, [&](bool isDone, const Error &) { isStored = isDone; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
+    const QList<std::shared_ptr<Memo>> memos{make<Memo>("One", "1"), make<Memo>("Two", "2")};
+    const auto progresses =
+        Selector::send({.account = refused, .items = {memos.begin(), memos.end()}}, screen);
+    const auto question = alert();
+    ASSERT_TRUE(question);
+    question->choose(question->actions().first());
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(screen->presentedViewController());
+    ASSERT_TRUE(sheet);
+    const auto editor =
+        std::dynamic_pointer_cast<KTUIAccountEditorViewController>(sheet->topViewController());
+    ASSERT_TRUE(editor);
+    for (auto *widget : editor->view()->findChildren<QWidget *>())
+        if (auto *field = dynamic_cast<TextField *>(widget); field && field->accessibleName() == "Password") {
+            field->selectAll();
+            QTest::keyClicks(field, "a b");
+        }
+    editor->doneEditing();
+    ASSERT_TRUE(wait(progresses));
+    for (const auto &progress : progresses)
+        EXPECT_TRUE(progress->isComplete()) << progress->error().localizedDescription().toStdString();
+    EXPECT_EQ(arrived("One.m4a"), "1");
+    EXPECT_EQ(arrived("Two.m4a"), "2");
+    EXPECT_EQ(memos[0]->results, QList{true});
+    EXPECT_EQ(
+        KTACAccountStore::sharedStore()->accountWithIdentifier(refused->identifier())->credential()->password,
+        "a b");
+    settle();
+    EXPECT_FALSE(screen->presentedViewController());
+}
+
+TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
+    const auto type = make<NoteType>();
+    KTACAccountType::registerAccountType(type);
+    const auto notes = type->notes;
+    const auto service = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierEvernote);
+    const auto send = [&] {
+        const auto memo = make<Memo>("A&B", "sound");
+        const auto progresses = Selector::send({.account = service, .items = {memo}, .body = ""}, nullptr);
+        EXPECT_EQ(progresses.size(), 2);
+        EXPECT_TRUE(wait(progresses));
+        return progresses.last()->isComplete() && memo->results == QList{true};
+    };
+    EXPECT_TRUE(send());
+    const QString html =
+        QString("<en-media hash=\"%1\" type=\"audio/mpeg\"/><br/>"
+                "<en-media hash=\"%2\" type=\"application/octet-stream\"/><br/><p>A&amp;B</p>")
+            .arg(QString::fromLatin1(KT_md5Data("sound").toHex()),
+                QString::fromLatin1(KT_md5Data("text of sound").toHex()));
+    EXPECT_EQ(notes->notes, QStringList("/~/A&B " + html));
+    EXPECT_EQ(notes->parts, QStringList({"/~/note/A_B_.vtt", "/~/note/A_B.m4a"}));
+
+    service->setDisplayedPath("/Memos/");
+    service->setRealPath("/Memos/");
+    EXPECT_TRUE(send());
+    EXPECT_EQ(notes->notes.last(), "/guid-of-Memos/A&B " + html);
+    notes->fails = true;
+    notes->parts.clear();
+    EXPECT_FALSE(send());
+    EXPECT_TRUE(notes->parts.isEmpty());
 }

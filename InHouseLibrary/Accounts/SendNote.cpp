@@ -1,0 +1,80 @@
+#include "InHouseLibrary/Accounts/SendNote.h"
+
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/NoteStore.h"
+#include "Platform/Kernel/Format.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+
+namespace {
+QString mediaTypeOf(const Url &file) {
+    static const QHash<QString, QString> types = {{QStringLiteral("jpg"), QStringLiteral("image/jpeg")},
+        {QStringLiteral("jpeg"), QStringLiteral("image/jpeg")},
+        {QStringLiteral("wav"), QStringLiteral("audio/wav")},
+        {QStringLiteral("mp3"), QStringLiteral("audio/mpeg")},
+        {QStringLiteral("m4a"), QStringLiteral("audio/mpeg")}};
+    return types.value(file.pathExtension().toLower(), QStringLiteral("application/octet-stream"));
+}
+
+/// Where the note shows the file; null when it can't be read.
+QString tagFor(const Url &file, Error *error) {
+    QFile contents(file.path());
+    QCryptographicHash hash(QCryptographicHash::Md5);
+    if (!contents.open(QFile::ReadOnly) || !hash.addData(&contents)) {
+        fail(error, Error::cocoa(CocoaError::FileReadUnknown, file.path()));
+        return {};
+    }
+    return format("<en-media hash=\"%@\" type=\"%@\"/><br/>", QString::fromLatin1(hash.result().toHex()),
+        mediaTypeOf(file));
+}
+
+/// With the notebook's identifier in the place of its name. A new notebook is made.
+Url withNotebook(KTNSFileManager &store, NoteStore &notes, const Url &folder, Error *error) {
+    const Url found = notes.URLFindingGuidsInURL(folder);
+    const QString notebook = found && store.fileExistsAtURL(found, error)
+                                 ? found.pathComponents().value(1)
+                                 : notes.guidForCreatingDirectoryAtURL(folder, error);
+    if (notebook.isEmpty())
+        return {};
+    Url url = KT_URLReplacingPath(folder, {}).appendingPathComponent(notebook, true);
+    for (const QString &name : folder.pathComponents().mid(2))
+        url = url.appendingPathComponent(name, true);
+    return url;
+}
+
+Url makeNote(KTNSFileManager &store, NoteStore &notes, Url folder, bool hasNames, QString html,
+    const QList<SendItem::Contents> &contents, const KTNSProgress::Pointer &progress, Error *error) {
+    const qsizetype depth = folder.pathComponents().size();
+    if (depth <= 1)
+        folder = folder.appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true);
+    else if (hasNames)
+        folder = withNotebook(store, notes, folder, error);
+    if (!folder || depth > 2 || contents.isEmpty())
+        return folder;
+    for (const SendItem::Contents &one : contents)
+        for (const SendItem::File &file : one.files) {
+            const QString tag = tagFor(file.url, error);
+            if (tag.isNull())
+                return {};
+            html.prepend(tag);
+        }
+    const QString note = notes.guidForCreatingFileAtURL(
+        folder.appendingPathComponent(contents.first().name), MappedFile(html.toUtf8()), error, progress);
+    return note.isEmpty() ? Url() : folder.appendingPathComponent(note, true);
+}
+} // namespace
+
+Url folderOfNewNote(KTNSFileManager &store, const Url &accountFolder, bool hasNames, QString html,
+    const QList<SendItem::Contents> &contents, const KTNSProgress::Pointer &progress, Error *error) {
+    auto *notes = dynamic_cast<NoteStore *>(&store);
+    Error reason = Error::cocoa(CocoaError::FeatureUnsupported);
+    const Url folder =
+        notes ? makeNote(store, *notes, accountFolder, hasNames, std::move(html), contents, progress, &reason)
+              : Url();
+    if (!progress->isStopped())
+        progress->setProgressFinishedWithError(folder ? Error() : reason);
+    return folder || fail(error, reason) ? folder : Url();
+}
