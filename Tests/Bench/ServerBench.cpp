@@ -14,10 +14,11 @@
 #include <cstdio>
 
 namespace {
-/ The best one counts.constexpr int rounds = 3;
+/// The best one counts.
+constexpr int rounds = 3;
 
-/ Exits when the server doesn't come up. std::shared_ptr<KTNSWebDAVFileServer> newServer(
-      const QString &folder, bool usesTls) {
+/// Exits when the server doesn't come up.
+std::shared_ptr<KTNSWebDAVFileServer> newServer(const QString &folder, bool usesTls) {
     const auto store = make<KTNSFileManagerLocal>();
     store->setBaseURL(Url::fromFilePath(folder, true));
     const auto server = make<KTNSWebDAVFileServer>(0);
@@ -62,9 +63,9 @@ int main() {
     const struct {
         const char *what, *command;
     } clients[] = {
-        {"GET of 2 GB", "curl -kfsSo /dev/null $address/big"},
-        {"PUT of 2 GB", "curl -kfsSo /dev/null -T $big $address/new"},
-        {"list of 5,000", "curl -kfsSo /dev/null -X PROPFIND -H 'Depth: 1' $address/list/"},
+        {"GET of 2 GB", "curl -kfso /dev/null $address/big"},
+        {"PUT of 2 GB", "curl -kfso /dev/null -T $big $address/new"},
+        {"list of 5,000", "curl -kfso /dev/null -X PROPFIND -H 'Depth: 1' $address/list/"},
         {"20,000 requests", "ab -q -k -n 20000 -c 50 $address/small > /dev/null"},
     };
     for (const auto &client : clients)
