@@ -20,6 +20,7 @@
 #include "Quillar/Quillar.h"
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "Sonvera/ServiceClients/RegisterServiceClients.h"
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/SettingsHelper.h"
@@ -103,6 +104,7 @@ int main(int argc, char **argv) {
     registerPasswordEncryption();
     registerSettingsScreens();
     registerMemoServer();
+    SendRecordingsViewController::registerScreen();
     registerValueSelectors();
     registerTranscriptionScreens();
     registerTranscriptionEditor();

@@ -74,7 +74,7 @@ Selector::Progresses Selector::sendToEmailAddresses(
                 QStringLiteral("Share/File sent"), QStringLiteral("Destination"), QStringLiteral("email"));
         composer->composeMail({recipientsFromText(request.destination.addresses),
                                   subjectFromFormat(request.destination.subject, names),
-                                  textFromHTML(request.body), copies.paths},
+                                  textFromHTML(request.body + copies.html), copies.paths},
             completion);
     });
     return progresses;

@@ -42,7 +42,7 @@ public:
         }
         return errors;
     }
-    const QStringList &paths() const { return m_paths; }
+    const SendCopies &copies() const { return m_copies; }
     void discard() { FileManager::defaultManager().removeItem(m_folder.path()); }
 
 private:
@@ -63,7 +63,10 @@ private:
             if (!FileCoordinator().read(contents.files[i].url, 0, copy, error) || !isCopied)
                 return false;
         }
-        m_paths << paths;
+        m_copies.paths << paths;
+        const QString text = item.descriptionAsHTML();
+        if (!text.isEmpty())
+            m_copies.html += (m_copies.html.isEmpty() ? QString() : QStringLiteral("<br/><br/>")) + text;
         return !paths.isEmpty();
     }
 
@@ -71,7 +74,7 @@ private:
     const KTNSProgress::Pointer m_progress;
     const Url m_folder;
     SendNames m_names;
-    QStringList m_paths;
+    SendCopies m_copies;
 };
 
 std::shared_ptr<ViewController> presentSheet(
@@ -132,7 +135,7 @@ void SendCopies::make(const QList<SendItem::Pointer> &items, const Progresses &p
                 for (auto error = errors.cbegin(); !isCancelled && error != errors.cend(); ++error)
                     SendCopies::end({progresses[error.key()]}, *error);
                 if (!isCancelled && errors.size() < std::max<qsizetype>(items.size(), 1))
-                    return completion({run->paths()});
+                    return completion(run->copies());
                 run->discard();
                 SendCopies::end(progresses, Error::cocoa(CocoaError::UserCancelled));
             };

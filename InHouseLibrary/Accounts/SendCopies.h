@@ -8,6 +8,8 @@ struct SendCopies {
     using Progresses = KTUISendSelectorViewController::Progresses;
 
     QStringList paths;
+    /// What the copied items say of themselves.
+    QString html;
 
     /// One for each item, as long as it is in this program's hands. The controller tells what failed.
     static Progresses progressesForItems(

@@ -1,8 +1,11 @@
+#include "Tests/Scenes/SampleMemos.h"
 #include "Tests/Scenes/Scene.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Launch/RootViewControllerManager.h"
+#include "Sonvera/Sending/SendRecordingsViewController.h"
 
 namespace {
 using Selector = KTUISendSelectorViewController;
@@ -74,5 +77,20 @@ const Scene settingServer("send-setting-server", [](Stage &stage) {
     selector->editSetting({{"Key", "DefaultSendServer"}}, nullptr);
     selector->setTitle("Default destination");
     present(stage, selector);
+});
+
+const Scene sheet("send-sheet", [](Stage &stage) {
+    auto &memos = SampleMemos::fresh();
+    auto &screens = memos.showWindow(stage);
+    const auto selector = make<SendRecordingsViewController>(memos.coordinator);
+    selector->setCanBrowseBonjour(false);
+    selector->setAccountList({makeAccount("Home server"), makeAccount("University"), makeAccount("Studio")});
+    selector->setShowsSendMail(true);
+    selector->setCanEditAccounts(true);
+    selector->setType(Selector::Type::Server);
+    selector->setRecordings({memos.interview(), memos.memoTitled("Planning, week 47"),
+        memos.memoTitled("Ideas for Dad’s speech")});
+    screens.presentViewController(selector, true);
+    stage.wait();
 });
 } // namespace

@@ -1,0 +1,43 @@
+#include "Sonvera/Sending/SendRecordingsViewController.h"
+
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
+#include "Platform/Kernel/ClassRegistry.h"
+#include "Platform/Kernel/Format.h"
+#include "Sonvera/Sending/MemoSending.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+void SendRecordingsViewController::registerScreen() {
+    ClassRegistry::shared().add(
+        QStringLiteral("KTUISendSelectorViewController"),
+        [] {
+            return make<SendRecordingsViewController>(RecordingAudioManager::sharedRecordingAudioManager());
+        },
+        KTUIControllerPurpose);
+}
+
+void SendRecordingsViewController::init(const RecordingAudioManager::Pointer &coordinator) {
+    KTUISendSelectorViewController::init();
+    m_coordinator = coordinator;
+    setSendSelectorDelegate(sharedFrom(this));
+    setShowsEncryptionOption(true);
+    setCanEditAccounts(UserDefaults::isAccountListEditable());
+    restoreType();
+}
+
+void SendRecordingsViewController::setRecordings(const QList<Recording::Pointer> &recordings) {
+    m_recordings = recordings;
+    setItems(MemoSending::itemsForMemos(m_coordinator, recordings));
+    if (recordings.size() > 1)
+        setTitle(format(localizedText(QStringLiteral("Send-SeveralMemos")), recordings.size()));
+}
+
+void SendRecordingsViewController::setSendProgresses(const Progresses &progresses) {
+    KTUISendSelectorViewController::setSendProgresses(progresses);
+    MemoSending::followMemos(m_recordings, progresses);
+}
+
+void SendRecordingsViewController::sendSelectorWillDisappear(KTUISendSelectorViewController *) {
+    if (relatedSetting().isEmpty())
+        saveType();
+}
