@@ -157,6 +157,11 @@ QString DiskFile::currentPath() const {
     return QFile::decodeName(path);
 }
 
+bool DiskFile::hasName() const {
+    struct stat status;
+    return ::fstat(m_descriptor, &status) != 0 || status.st_nlink > 0;
+}
+
 quint64 DiskFile::size() const {
     struct stat status;
     return ::fstat(m_descriptor, &status) == 0 ? static_cast<quint64>(status.st_size) : 0;

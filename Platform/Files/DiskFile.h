@@ -59,6 +59,8 @@ public:
     QString currentPath() const;
     /// A path that leads to this very file while it is open, whatever others put into its place.
     QString lastingPath() const { return QStringLiteral("/proc/self/fd/%1").arg(m_descriptor); }
+    /// Not when somebody has deleted it, or put another file in its place; then it lasts until it's closed.
+    bool hasName() const;
     int descriptor() const { return m_descriptor; }
     /// 0 when it can't be told.
     quint64 size() const;

@@ -92,6 +92,8 @@ struct RecorderFile::Work {
 
     /// The writer's failure, after which it takes nothing. The queue's own.
     bool isBroken = false;
+    /// Compressed sound that is gone on with is put into a new file now and then. The queue's own.
+    bool mayBeNewFile = false;
 
     std::atomic<qint64> framesWaiting = 0;
     /// Known when it's open.
@@ -108,7 +110,33 @@ struct RecorderFile::Work {
         writer = openSoundWriter(path, settings, error);
         if (writer)
             maximumLength = writer->maximumLength();
-        return writer && place.open(path, DiskFile::Mode::Reading, error);
+        if (!writer || !place.open(path, DiskFile::Mode::Reading, error))
+            return false;
+        mayBeNewFile = writer->length() > 0 && isCompressed();
+        return true;
+    }
+    bool isCompressed() const { return place.readAt(0, 4) != "RIFF"; }
+    /// Others have deleted the file, or put another in its place: what was recorded gets a name again.
+    bool bringBack(Error *error) {
+        if (!place.isOpen() || place.hasName() || mayBeNewFile)
+            return true;
+        recorderLogger()->warn("%@ has gone while it was recorded into", path);
+        auto &files = FileManager::defaultManager();
+        const QString copy = files.createTemporaryFile(path, error);
+        DiskFile file;
+        bool isBack = !copy.isNull() && file.open(copy, DiskFile::Mode::Writing, error) &&
+                      file.copyFrom(place, 0, place.size(), 0, error) && file.sync(error);
+        file.close();
+        for (Url url = Url::fromFilePath(path, false); isBack;
+             url = KT_uniqueFileURLWithName(url.deletingPathExtension().lastPathComponent(),
+                 url.pathExtension(), url.deletingLastPathComponent())) {
+            Error problem;
+            if (files.moveItem(copy, url.path(), &problem))
+                return true;
+            isBack = problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists) || ::fail(error, problem);
+        }
+        files.removeItem(copy);
+        return false;
     }
     void fail(const Error &error) {
         {
@@ -231,6 +259,7 @@ void RecorderFile::seek(qint64 frame) {
     m_place.position = frame;
     m_work->queue->async([work = m_work, frame] {
         const RoomMaker maker(work->events.makesRoom);
+        work->mayBeNewFile |= work->isCompressed();
         if (work->isBroken || work->writer->seek(frame))
             return;
         work->isBroken = true;
@@ -249,6 +278,9 @@ void RecorderFile::finish(const std::shared_ptr<RecorderClosing> &closing) {
         if (work->writer && !work->writer->finish(&problem) && !failure)
             failure = problem;
         work->writer.reset();
+        problem = {};
+        if (!work->bringBack(&problem) && !failure)
+            failure = problem;
         closing->didClose(work->path, failure);
         problem = {};
         if (work->place.isOpen())

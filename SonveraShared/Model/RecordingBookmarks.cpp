@@ -405,6 +405,9 @@ void Recording::upgradeDBAddingBookmarksText() {
 }
 
 bool Recording::audioFileStillExists() const {
+    // What is recorded into it comes back when that ends.
+    if (m_askedWriteCoordinations > 0)
+        return true;
     const Url current = currentURL();
     QList<Url> files = usedURLs();
     {

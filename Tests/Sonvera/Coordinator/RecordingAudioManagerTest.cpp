@@ -783,3 +783,37 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatAnotherProgramAddsToTheFile) {
     }
     EXPECT_THAT(errors, testing::IsEmpty());
 }
+
+TEST_F(RecordingAudioManagerTest, KeepsWhatIsRecordedIntoAFileThatOthersDeleteOrReplace) {
+    // A scan would find those of other tests.
+    for (const QFileInfo &file : QDir(MemoFolders::documentsReferencePath()).entryInfoList(QDir::Files))
+        ASSERT_TRUE(QFile::remove(file.filePath()));
+    for (const QString &format : {u"wav"_qs, u"m4a"_qs})
+        for (const bool isReplaced : {false, true}) {
+            SCOPED_TRACE(qPrintable(format + (isReplaced ? u" replaced"_qs : u" deleted"_qs)));
+            const auto memo = newMemo(u"Lost"_qs, format);
+            const QString path = memo->currentURL().path();
+            load(memo, Mode::RecordingMode);
+            frequency = 700;
+            ASSERT_TRUE(coordinator->start());
+            advance(2);
+            ASSERT_TRUE(QFile::remove(path));
+            if (isReplaced)
+                saveSound(path, tone({44100, 1}, 1, 500));
+            // Longer than the list waits for files that return.
+            advance(8);
+            coordinator->setRecording(nullptr);
+            finishWork();
+            if (isReplaced)
+                list->updateAndAddRecordingsForReferenceLocations();
+            const auto longest = [&] {
+                const auto memos = list->arrayCopy();
+                return *std::ranges::max_element(memos, {}, [](const auto &one) { return one->duration(); });
+            };
+            ASSERT_TRUE(wait([&] { return list->count() == 1 + isReplaced && longest()->duration() > 9; }));
+            finishWork();
+            expectSound(*longest(), {{700, 10}});
+            list->eraseAndRemoveRecordings(list->arrayCopy());
+            finishWork();
+        }
+}
