@@ -4,5 +4,7 @@
 
 /// Whether the server refuses the user or the password, whatever it speaks.
 bool isWrongAccountLogin(const Error &error);
+/// Whether the server has answered, but can't have or make the folder.
+bool isWrongAccountFolder(const Error &error);
 /// Why an account's server can't be used, for the user. A wrong password reads alike on all servers.
 QString accountErrorText(const Error &error);

@@ -619,15 +619,18 @@ void Editor::checkDidEnd(
         return;
     }
     m_knownOptions = settableValues();
+    const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
     using Alert = KTUIAlertControllerManager;
-    const auto alert = Alert::alertControllerWithTitle(localizedText(QStringLiteral("CannotConnectToServer")),
-        accountErrorText(check->error()), Alert::Style::ActionSheet);
+    const auto alert =
+        Alert::alertControllerWithTitle(localizedText(isFolder ? QStringLiteral("Account-FolderFailed")
+                                                               : QStringLiteral("CannotConnectToServer")),
+            accountErrorText(check->error()), Alert::Style::ActionSheet);
     alert->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
     // What is likely to be wrong.
     const bool isLogin = isWrongAccountLogin(check->error());
-    alert->setCompletionHandler(whileAlive(this, [isLogin](Editor &self) {
+    alert->setCompletionHandler(whileAlive(this, [isLogin, isFolder](Editor &self) {
         const auto fields = self.shownFields();
-        auto *field = isLogin ? self.m_password : self.m_server;
+        auto *field = isLogin ? self.m_password : isFolder ? self.m_folder : self.m_server;
         if (!fields.contains(field) || !self.isAppeared())
             return;
         field->rightTF()->beginEditing();

@@ -209,8 +209,13 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
     // What the root gets, which is never made.
     *error = Error::cocoa(CocoaError::FileWriteFileExists, url.path());
     for (qsizetype count = url.pathComponents().size(); count >= 2; --count) {
-        created = doCreateDirectory(requested, false, attributes, error, progress);
-        if (created)
+        Error reason;
+        created = doCreateDirectory(requested, false, attributes, &reason, progress);
+        // What is there already isn't why nothing can be made in it.
+        const bool isThere = reason.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
+        if (!isThere || missing.isEmpty())
+            *error = reason;
+        if (created || isThere)
             break;
         missing.append(requested.lastPathComponent());
         requested = requested.deletingLastPathComponent();
