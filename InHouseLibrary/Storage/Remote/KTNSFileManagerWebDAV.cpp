@@ -240,7 +240,8 @@ bool KTNSFileManagerWebDAV::doFileExists(const Url &url, Error *error, const Pro
     logger()->info("-------- Test file existence %@ --------", addressForLog(url));
     const Answer answer = findProperties(url, QStringLiteral("0"), progress);
     if (!answer.error)
-        return true;
+        return WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), nullptr) ||
+               fail(error, Error::url(UrlError::CannotParseResponse));
     const bool isRefused = answer.error.domain() == KTNSURLDownloadErrorDomain;
     // A server that doesn't know the question may answer a browser's.
     if (isRefused && (answer.status == 405 || answer.status == 501)) {

@@ -56,6 +56,9 @@ private:
         QString token;
         /// Whether there was nothing before.
         bool hasMadeFile = false;
+        /// Whether the server has agreed with something else than an answer, as the login page of a network
+        /// does in the place of all servers beyond it.
+        bool isDoubtful = false;
     };
 
     std::shared_ptr<KTNSURLDownload> makeTransfer(const HttpRequest &request, const Url &bodyContentURL,

@@ -20,7 +20,7 @@ KTNSFileManagerWebDAV::Lock KTNSFileManagerWebDAV::lock(const Url &url, const Pr
         answer.error ? nullptr : WebDavMessages::parse(answer.data, QStringLiteral("prop"), nullptr);
     const QString token = root ? WebDavMessages::lockTokenOf(*root) : QString();
     if (token.isEmpty())
-        return {};
+        return {.isDoubtful = !answer.error && !root};
     return {u'<' + token + u'>', answer.status == 201};
 }
 
@@ -72,7 +72,9 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
             QStringLiteral("If"), format("<%@> (%@)(Not <DAV:no-lock>)", addressInRequests(url), lock.token));
     else if (!replaces)
         request.headers.set(QStringLiteral("If-None-Match"), QStringLiteral("*"));
-    const Answer answer = put(request, contentsFromURL, progress);
+    Answer answer = put(request, contentsFromURL, progress);
+    if (!answer.error && lock.isDoubtful)
+        doFileExists(url, &answer.error, progress);
     // Without a refusal, some of the file may have come all the same.
     const bool mayHaveMadeFile = answer.error && (lock.hasMadeFile || (answer.status < 400 && !replaces));
     if (!lock.token.isNull() && !(mayHaveMadeFile && removeMadeFile(url, lock)))

@@ -121,6 +121,16 @@ TEST(KTNSFileManagerWebDAVTest, TouchesNothingWhenItCantSeeWhatIsThere) {
         EXPECT_TRUE(request.startsWith("PROPFIND ")) << request.toStdString();
 }
 
+TEST(KTNSFileManagerWebDAVTest, TakesNoLoginPageForTheServer) {
+    const QByteArray page = "200 OK\n<html><body>Welcome</body></html>";
+    PeculiarServer server({{"PROPFIND", page}, {"LOCK", page}, {"PUT", page}});
+    for (const QVariantMap &attributes : {QVariantMap(), QVariantMap{{KTNSFileVersion, 1}}}) {
+        Error error;
+        EXPECT_FALSE(exactManager()->createFileAtURL(server.url("/a"), MappedFile("x"), attributes, &error));
+        EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::CannotParseResponse));
+    }
+}
+
 TEST(KTNSFileManagerWebDAVTest, CopiesWithoutReplacing) {
     const struct {
         QByteArray answer;
