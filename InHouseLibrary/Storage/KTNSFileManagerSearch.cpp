@@ -47,7 +47,10 @@ struct Search {
             const QString &itemName = names->at(index);
             const QVariantMap attributes = items.value(index);
             const bool isFolder = FileAttribute::isFolder(attributes);
-            if (matches(attributes.value(KTNSFileDisplayName, itemName).toString(), isFolder, itemName)) {
+            const QString readableName = attributes.value(KTNSFileDisplayName, itemName).toString();
+            // An identifier has no extension.
+            if (matches(
+                    readableName, isFolder, store.areFileNamesGloballyUnique() ? readableName : itemName)) {
                 Url url = folder.appendingPathComponent(itemName, isFolder);
                 KT_setTemporaryResourceValuesFromAttributes(url, attributes);
                 found(url, count++, &isStopped);

@@ -105,6 +105,22 @@ public:
     virtual std::optional<Page> search(
         const QVariantMap &query, const QString &next, Error *error, const Progress &progress) = 0;
 
+    // An upload that the program's end has broken off can begin anew at its next start if it is one request.
+
+    /// Where a new file goes with a PUT request, without any right to it. Null where that isn't enough.
+    virtual QString lastingUploadAddress(const CloudUpload &, qint64 /*size*/) const { return {}; }
+    struct Authorization {
+        /// With what the service must know besides.
+        QString address;
+        QString accessToken;
+    };
+    /// What makes such a request good for now.
+    virtual std::optional<Authorization> authorizationForUpload(
+        const QString & /*address*/, Error *error, const Progress &) {
+        fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+        return std::nullopt;
+    }
+
 protected:
     virtual void open(const CloudAccess &access) = 0;
 };

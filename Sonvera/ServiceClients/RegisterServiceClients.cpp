@@ -1,8 +1,12 @@
 #include "Sonvera/ServiceClients/RegisterServiceClients.h"
 
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
+#include "Sonvera/ServiceClients/OneDriveClient.h"
 
 void registerServiceClients() {
     ClassRegistry &registry = ClassRegistry::shared();
     registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
+    registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
+    KTNSFileManagerOneDrive::registerTransferService();
 }

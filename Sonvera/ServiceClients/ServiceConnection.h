@@ -46,6 +46,10 @@ public:
     /// With a body of JSON, unless that is null, and a JSON answer.
     ServiceAnswer sendJson(const QString &method, const QString &address, const QVariant &body, Error *error,
         const CloudClient::Progress &progress);
+    /// For requests that go another way; null, with an error, without any.
+    QString accessToken(Error *error, const CloudClient::Progress &progress) const {
+        return m_login.accessToken({}, error, progress);
+    }
     /// Lets time go by; false, with an error, when the progress is cancelled meanwhile.
     static bool wait(double seconds, Error *error, const CloudClient::Progress &progress);
 

@@ -100,11 +100,13 @@ bool CloudStore::run(const Url &url, Error *error, const Progress &progress, con
     return fail(error, errorFromRefusal(refusal, url));
 }
 
-bool CloudStore::runRecorded(const BackgroundTransfer &transfer, Error *error, const Request &request) {
+bool CloudStore::runRecorded(
+    const BackgroundTransfer &transfer, const QString &lastingAddress, Error *error, const Request &request) {
     const QString identifier = Restoration::sessionIdentifierForTransfer(transfer);
     // Without an address, the next launch knows that it didn't end, and can't begin it anew. Without this, it
     // would take it for finished.
-    TransferJournal::add(identifier, {});
+    TransferJournal::add(identifier,
+        {.method = QStringLiteral("PUT"), .address = lastingAddress, .bodyFile = transfer.localURL});
     Restoration::sessionWillStartWithIdentifier(identifier);
     const auto ended = qScopeGuard([&] { Restoration::sessionDidStopWithIdentifier(identifier); });
     Restoration::taskWillStart(transfer);
@@ -127,6 +129,9 @@ QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const C
     }
     CloudUpload sent = upload;
     sent.file = file.lastingPath();
+    const auto client = clientForURL(url, error);
+    if (!client)
+        return {};
     QVariantMap item;
     runRecorded({.className = m_service.transferClass,
                     .operationType = BackgroundTransfer::Upload,
@@ -135,8 +140,9 @@ QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const C
                     .remoteURL = url,
                     .user = url.user(),
                     .progress = progress},
-        error, [&](CloudClient &client, Error *reason, const Step &step) {
-            item = client.upload(sent, reason, step);
+        client->lastingUploadAddress(sent, static_cast<qint64>(file.size())), error,
+        [&](CloudClient &sender, Error *reason, const Step &step) {
+            item = sender.upload(sent, reason, step);
         });
     return item;
 }
@@ -150,7 +156,7 @@ MappedFile CloudStore::receive(const Url &url, const QString &item, const QStrin
                                .remoteURL = url,
                                .user = url.user(),
                                .progress = progress},
-            error, [&](CloudClient &client, Error *reason, const Step &step) {
+            {}, error, [&](CloudClient &client, Error *reason, const Step &step) {
                 client.download(item, file, mimeType, reason, step);
             });
     });

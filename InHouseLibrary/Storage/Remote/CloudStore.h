@@ -65,7 +65,8 @@ private:
     void forgetRefusedLogin(const Error &refusal, const Url &url);
     Error runSearch(const ServiceSearch &search, const Url &url, const EnumerationBlock &enumerationBlock,
         const std::shared_ptr<PlatformProgress> &progress);
-    bool runRecorded(const BackgroundTransfer &transfer, Error *error, const Request &request);
+    bool runRecorded(const BackgroundTransfer &transfer, const QString &lastingAddress, Error *error,
+        const Request &request);
 
     const Service m_service;
     // Guarded by the monitor. By account; those that aren't stored share the empty name.
