@@ -2,11 +2,13 @@
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
+#include "Sonvera/ServiceClients/GoogleDriveClient.h"
 #include "Sonvera/ServiceClients/OneDriveClient.h"
 
 void registerServiceClients() {
     ClassRegistry &registry = ClassRegistry::shared();
     registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
+    registry.add(QStringLiteral("GoogleDriveClient"), [] { return std::make_shared<GoogleDriveClient>(); });
     registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
     KTNSFileManagerOneDrive::registerTransferService();
 }

@@ -28,6 +28,11 @@ public:
     void setLogin(const std::optional<CloudLogin> &login, const QString &user) const {
         m_accounts->setLogin(login, user);
     }
+    /// What the program may do with all of them.
+    void setScopes(const QStringList &scopes) const {
+        const std::lock_guard lock(m_accounts->mutex);
+        m_accounts->scopes = scopes;
+    }
 
 private:
     struct Accounts : CloudAccounts {
@@ -40,10 +45,14 @@ private:
             const std::lock_guard lock(mutex);
             accounts[ofAccount].login = login;
         }
-        CloudKeys keysForAccountType(const QString &) const override { return {"key", "secret", {"scope"}}; }
+        CloudKeys keysForAccountType(const QString &) const override {
+            const std::lock_guard lock(mutex);
+            return {"key", "secret", scopes};
+        }
 
         mutable std::mutex mutex;
         std::map<QString, CloudAccount> accounts;
+        QStringList scopes = {"scope"};
     };
     const std::shared_ptr<Accounts> m_accounts = std::make_shared<Accounts>();
 };
