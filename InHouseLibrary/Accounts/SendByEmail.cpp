@@ -1,7 +1,10 @@
 #include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Interface/Alerts/MailFailure.h"
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Optional/MailComposer.h"
 
 #include <QRegularExpression>
@@ -14,6 +17,8 @@ const QString errorDomain = QStringLiteral("KTNSSendSelectorErrorDomain");
 /// Mail programs are started with one address that holds all of the mail, and Linux passes no longer ones
 /// on. The rest of it are the attachments' paths.
 constexpr qsizetype MostTextBytes = 60000;
+/// The session bus refuses a message with more files.
+constexpr qsizetype MostAttachments = 16;
 
 /// Without accents, which addresses don't have.
 QStringList recipientsFromText(const QString &text) {
@@ -34,6 +39,22 @@ QString textFromHTML(const QString &html) {
     while (isTooLong())
         text.truncate(text.size() * 9 / 10);
     return text + QStringLiteral("…");
+}
+
+/// Puts the files into one archive, which takes their place. Empty on failure. Not for the main thread.
+QStringList packedFiles(const QStringList &paths, Error *error) {
+    const Url archive = Url::fromFilePath(paths.first(), false)
+                            .deletingPathExtension()
+                            .appendingPathExtension(QStringLiteral("zip"));
+    const auto store = KTNSFileManagerZip::managerForArchiveAtURL(archive);
+    const Url root = Url::fromString(QStringLiteral("zip:///"));
+    for (const QString &path : paths) {
+        const Url file = Url::fromFilePath(path, false);
+        if (!store->createFileAtURL(root.appendingPathComponent(file.lastPathComponent()), file, {}, error))
+            return {};
+        FileManager::defaultManager().removeItem(path);
+    }
+    return {archive.path()};
 }
 } // namespace
 
@@ -59,7 +80,7 @@ Selector::Progresses Selector::sendToEmailAddresses(
     QStringList names;
     for (const auto &item : request.items)
         names << item->name();
-    SendCopies::make(request.items, progresses, usingViewController, [=](const SendCopies &copies) {
+    const auto compose = [=](const QStringList &paths, const QString &html) {
         const auto completion = [progresses](const Error &error) {
             SendCopies::end(
                 progresses, error && !error.isCancelled()
@@ -69,13 +90,27 @@ Selector::Progresses Selector::sendToEmailAddresses(
         const auto composer = MailComposer::create();
         if (!composer)
             return completion(Error::cocoa(CocoaError::FeatureUnsupported));
-        for (qsizetype i = 0; i < copies.paths.size(); ++i)
+        for (qsizetype i = 0; i < paths.size(); ++i)
             KTAKAnalyticsHelper::logEvent(
                 QStringLiteral("Share/File sent"), QStringLiteral("Destination"), QStringLiteral("email"));
         composer->composeMail({recipientsFromText(request.destination.addresses),
                                   subjectFromFormat(request.destination.subject, names),
-                                  textFromHTML(request.body + copies.html), copies.paths},
+                                  textFromHTML(request.body + html), paths},
             completion);
+    };
+    SendCopies::make(request.items, progresses, usingViewController, [=](const SendCopies &copies) {
+        if (copies.paths.size() <= MostAttachments)
+            return compose(copies.paths, copies.html);
+        sendQueue()->async([=] {
+            Error error;
+            const QStringList paths = packedFiles(copies.paths, &error);
+            MainLoop::shared().post([=] {
+                if (paths.isEmpty())
+                    SendCopies::end(progresses, error);
+                else
+                    compose(paths, copies.html);
+            });
+        });
     });
     return progresses;
 }

@@ -60,8 +60,11 @@ private:
                 isCopied = FileManager::defaultManager().copyItem(
                     place.resolvingSymlinks().path(), paths.last(), error);
             };
-            if (!FileCoordinator().read(contents.files[i].url, 0, copy, error) || !isCopied)
-                return false;
+            if (FileCoordinator().read(contents.files[i].url, 0, copy, error) && isCopied)
+                continue;
+            for (const QString &path : std::as_const(paths))
+                FileManager::defaultManager().removeItem(path);
+            return false;
         }
         m_copies.paths << paths;
         const QString text = item.descriptionAsHTML();

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
+#include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"
@@ -10,6 +11,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Optional/MailComposer.h"
 #include "Platform/Settings/Defaults.h"
+#include "Quillar/Quillar.h"
 #include "Tests/Support/InterfaceTest.h"
 
 namespace {
@@ -151,6 +153,19 @@ TEST_F(SendScreenTest, MailsTheOthersWhenOneFileCantBeRead) {
     choose({2, 0});
     work();
     EXPECT_EQ(Mail::drafts.size(), 1);
+}
+
+TEST_F(SendScreenTest, MailsManyFilesInOne) {
+    registerQuillar();
+    open(QStringList(17, "Talk"));
+    choose({2, 0});
+    work();
+    ASSERT_EQ(Mail::drafts.size(), 1);
+    ASSERT_EQ(Mail::drafts.first().attachedPaths.size(), 1);
+    const Url archive = Url::fromFilePath(Mail::drafts.first().attachedPaths.first(), false);
+    EXPECT_EQ(archive.lastPathComponent(), "Talk.zip");
+    const auto store = KTNSFileManagerZip::managerForArchiveAtURL(archive);
+    EXPECT_EQ(store->contentsOfDirectoryAtURL(Url::fromString("zip:///")).value_or(QStringList()).size(), 17);
 }
 
 TEST_F(SendScreenTest, OffersWhatThereIs) {
