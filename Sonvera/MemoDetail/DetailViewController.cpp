@@ -87,8 +87,8 @@ void DetailViewController::init(const RecordingSession::Pointer &session) {
         BarButtonItem::Style::Red);
     m_convertItem = BarButtonItem::withIcon(
         u"arrow-left-right"_qs, localizedText("Convert"), [this] { convertRecording(); });
-    m_sendItem = BarButtonItem::withIcon(u"send"_qs, localizedText("Send"),
-        [this] { SendScreen::present({m_recording}, {.item = m_sendItem}); });
+    m_sendItem = BarButtonItem::withIcon(
+        u"send"_qs, localizedText("Send"), [this] { SendScreen::present({m_recording}); });
     m_deleteItem = BarButtonItem::withIcon(
         u"trash"_qs, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
     m_doneItem = make<BarButtonItem>(

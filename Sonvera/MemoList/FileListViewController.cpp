@@ -338,7 +338,7 @@ void FileListViewController::sendSelected() {
     QList<Recording::Pointer> recordings;
     for (const QVariant &element : selectedElementsArray())
         recordings << objectOf<Recording>(element);
-    SendScreen::present(recordings, {.item = m_sendItem});
+    SendScreen::present(recordings);
 }
 
 void FileListViewController::convertSelected() {

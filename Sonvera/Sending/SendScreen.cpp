@@ -11,7 +11,7 @@ bool SendScreen::isAvailable() {
     return ClassRegistry::shared().contains(className, KTUIControllerPurpose);
 }
 
-void SendScreen::present(const QList<Recording::Pointer> &recordings, const ScreenOrigin &origin) {
+void SendScreen::present(const QList<Recording::Pointer> &recordings) {
     QList<Recording::Pointer> sent = recordings;
     sent.removeIf([](const auto &recording) { return !recording->containsAudio(); });
     auto *screens = RootScreens::shared();
@@ -20,5 +20,5 @@ void SendScreen::present(const QList<Recording::Pointer> &recordings, const Scre
     if (!screens || !screen || sent.isEmpty())
         return;
     screen->setRecordings(sent);
-    screens->presentViewController(controller, true, origin);
+    screens->presentViewController(controller, true);
 }

@@ -11,5 +11,5 @@ public:
 
     static bool isAvailable();
     /// Does nothing when it isn't available, or there is nothing to send.
-    static void present(const QList<Recording::Pointer> &recordings, const ScreenOrigin &origin = {});
+    static void present(const QList<Recording::Pointer> &recordings);
 };

@@ -5,8 +5,9 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/NumberText.h"
 #include "Platform/Kernel/AppLifecycle.h"
-#include "Sonvera/MemoActions/MemoText.h"
 #include "Sonvera/Sending/FinishedMemo.h"
 
 #include <QCryptographicHash>
@@ -115,8 +116,13 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
 
 QString SentMemo::descriptionAsHTML() {
     const QString lineBreak = QStringLiteral("<br/>");
+    // Who reads it, and when, is unknown: "Today" would say nothing.
+    const auto pattern = DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::Short);
+    QString details = NumberText::playingTime(m_recording->duration());
+    if (const auto date = m_recording->date())
+        details.prepend(pattern.text(*date) + QStringLiteral(" · "));
     QStringList lines{QStringLiteral("<b>") + m_recording->title().toHtmlEscaped() + QStringLiteral("</b>"),
-        MemoText::joined(MemoText::details(*m_recording)).toHtmlEscaped()};
+        details.toHtmlEscaped()};
     for (const auto &bookmark : m_recording->bookmarks()->bookmarks())
         lines << bookmark->HTMLDescriptionIncludingMilliseconds(false).toHtmlEscaped();
     const QString text = m_recording->transcription().formattedString();
