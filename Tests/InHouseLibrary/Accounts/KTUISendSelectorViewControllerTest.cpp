@@ -168,6 +168,22 @@ TEST_F(SendScreenTest, MailsManyFilesInOne) {
     EXPECT_EQ(store->contentsOfDirectoryAtURL(Url::fromString("zip:///")).value_or(QStringList()).size(), 17);
 }
 
+TEST_F(SendScreenTest, MailsAnArchiveWhereThereIsAPassword) {
+    registerQuillar();
+    open({"Talk", "Walk"});
+    selector->setEncryptionPassword("secret");
+    choose({2, 0});
+    work();
+    ASSERT_EQ(Mail::drafts.size(), 1);
+    ASSERT_EQ(Mail::drafts.first().attachedPaths.size(), 1);
+    const auto store = KTNSFileManagerZip::managerForArchiveAtURL(
+        Url::fromFilePath(Mail::drafts.first().attachedPaths.first(), false));
+    EXPECT_EQ(store->firstEncryptionType(), KTNSFileManagerZipEncryptionTypeAES256);
+    work();
+    EXPECT_FALSE(isOpen());
+    EXPECT_EQ(wasSelected, true);
+}
+
 TEST_F(SendScreenTest, OffersWhatThereIs) {
     open({"Talk"});
     const auto rows = [&](int section) { return selector->numberOfRows(selector->tableView(), section); };
