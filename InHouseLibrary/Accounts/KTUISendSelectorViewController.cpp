@@ -219,8 +219,13 @@ QString Selector::titleForHeader(TableView *table, int section) {
 }
 
 QString Selector::titleForFooter(TableView *, int section) {
-    return rowsIn(section).contains(Row::Password) ? localizedText(QStringLiteral("Send-ArchiveNote"))
-                                                   : QString();
+    const auto rows = rowsIn(section);
+    QStringList notes;
+    if (isSetting() && rows.contains(Row::Subject))
+        notes << localizedText(QStringLiteral("Send-SubjectNote"));
+    if (rows.contains(Row::Password))
+        notes << localizedText(QStringLiteral("Send-ArchiveNote"));
+    return notes.join(u' ');
 }
 
 int Selector::heightForRow(TableView *table, const IndexPath &path) {
