@@ -5,6 +5,7 @@
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Linux/FileDialogs.h"
+#include "Platform/Linux/PortalRequest.h"
 #include "Platform/Linux/X11Desktop.h"
 
 #include <QApplication>
@@ -142,6 +143,7 @@ void Window::closeLooseWindows() {
             dialog->reject();
     }
     FileDialogs::closePortalDialogs();
+    PortalRequest::cancelAll();
 }
 
 void Window::endPresentations() {

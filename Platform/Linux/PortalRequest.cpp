@@ -16,6 +16,11 @@ QString fullName(const QString &interface) {
     return QStringLiteral("org.freedesktop.portal.") + interface;
 }
 
+QList<PortalRequest *> &openRequests() {
+    static QList<PortalRequest *> requests;
+    return requests;
+}
+
 /// As the portal names the window in front of which its dialog stands. Wayland gives a window no such name.
 QString windowName() {
     const auto *window = QGuiApplication::focusWindow();
@@ -25,8 +30,9 @@ QString windowName() {
 }
 } // namespace
 
-PortalRequest::PortalRequest(Answer answer)
-    : m_answer(std::move(answer))
+PortalRequest::PortalRequest(const QString &path, Answer answer)
+    : m_path(path)
+    , m_answer(std::move(answer))
     , m_watcher(new QDBusServiceWatcher(
           portal, QDBusConnection::sessionBus(), QDBusServiceWatcher::WatchForUnregistration, this)) {
     connect(m_watcher, &QDBusServiceWatcher::serviceUnregistered, this,
@@ -36,13 +42,13 @@ PortalRequest::PortalRequest(Answer answer)
 void PortalRequest::send(const QString &interface, const QString &method, const QVariantList &arguments,
     const QVariantMap &options, Answer answer) {
     auto bus = QDBusConnection::sessionBus();
-    auto *request = new PortalRequest(std::move(answer));
     const QString token = QStringLiteral("sonvera") + QUuid::createUuid().toString(QUuid::Id128);
+    const QString path = portalPath + QStringLiteral("/request/") +
+                         bus.baseService().mid(1).replace(u'.', u'_') + u'/' + token;
+    auto *request = new PortalRequest(path, std::move(answer));
+    openRequests() << request;
     // The answer may come before that of the call.
-    bus.connect({},
-        portalPath + QStringLiteral("/request/") + bus.baseService().mid(1).replace(u'.', u'_') + u'/' +
-            token,
-        fullName(QStringLiteral("Request")), QStringLiteral("Response"), request,
+    bus.connect({}, path, fullName(QStringLiteral("Request")), QStringLiteral("Response"), request,
         SLOT(respond(uint, QVariantMap)));
     QVariantMap allOptions = options;
     allOptions.insert(QStringLiteral("handle_token"), token);
@@ -72,7 +78,18 @@ void PortalRequest::respond(uint response, const QVariantMap &) {
 
 void PortalRequest::finish(const Error &error) {
     if (const auto answer = std::exchange(m_answer, nullptr)) {
+        openRequests().removeOne(this);
         deleteLater();
         answer(error);
+    }
+}
+
+void PortalRequest::cancelAll() {
+    const auto requests = openRequests();
+    for (PortalRequest *request : requests) {
+        // The portal answers no more then.
+        callDBus(QDBusConnection::sessionBus(), portal, request->m_path, fullName(QStringLiteral("Request")),
+            QStringLiteral("Close"), {});
+        request->finish(Error::cocoa(CocoaError::UserCancelled));
     }
 }

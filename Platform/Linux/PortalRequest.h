@@ -7,7 +7,6 @@
 
 #include <functional>
 
-class QDBusMessage;
 class QDBusServiceWatcher;
 
 /// One question that the desktop's portal puts to the user. It lives until the answer, which comes on the
@@ -23,14 +22,17 @@ public:
         const QVariantMap &options, Answer answer);
     /// Whether the desktop has this portal. The answer comes on the main thread, never at once.
     static void ask(const QString &interface, std::function<void(bool isThere)> answer);
+    /// Takes the dialogs from the screen, as if the user had closed them.
+    static void cancelAll();
 
 public Q_SLOTS:
     void respond(uint response, const QVariantMap &results);
 
 private:
-    explicit PortalRequest(Answer answer);
+    PortalRequest(const QString &path, Answer answer);
     void finish(const Error &error);
 
+    const QString m_path;
     Answer m_answer;
     QDBusServiceWatcher *m_watcher;
 };

@@ -25,6 +25,10 @@ public:
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
         if (message.member() == u"Get")
             return connection.send(message.createReply(QVariant::fromValue(QDBusVariant(3u))));
+        if (message.member() == u"Close") {
+            closed = message.path();
+            return connection.send(message.createReply());
+        }
         called = message.interface() + u'.' + message.member();
         options = qdbus_cast<QVariantMap>(message.arguments().last());
         files.clear();
@@ -49,7 +53,7 @@ public:
     QString introspect(const QString &) const override { return {}; }
 
     Way way = Done;
-    QString called;
+    QString called, closed;
     QVariantMap options;
     QStringList files;
 
@@ -121,6 +125,14 @@ TEST(PortalRequest, HandsMailsAndFilesToOtherPrograms) {
     showInFolder(folder.filePath("gone"), completion);
     ASSERT_TRUE(wait());
     EXPECT_TRUE(answer->isNoSuchFile());
+
+    // Once the program is locked, nobody is to choose any more.
+    compose(Portal::Silent);
+    PortalRequest::cancelAll();
+    ASSERT_TRUE(answer.has_value());
+    EXPECT_TRUE(answer->isCancelled());
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !portal.closed.isEmpty(); }, 60));
+    EXPECT_TRUE(portal.closed.endsWith(portal.options.value("handle_token").toString()));
 
     // A portal that ends before its answer doesn't leave anybody waiting.
     compose(Portal::Silent);
