@@ -97,6 +97,7 @@ TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
 TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
     const auto memo = this->memo(u"a.m4a"_qs);
     const auto shown = memo->bookmarks();
+    settle();
     int notices = 0;
     const Observation observation =
         shown->observe(KTNSSortedArrayArrayKey, [&](const Change &) { ++notices; });
