@@ -73,6 +73,21 @@ TEST_F(GoogleDriveTest, KeepsLogins) {
     expectLoginsToBeKept(store);
 }
 
+TEST_F(GoogleDriveTest, WaitsWhenItHasAskedTooOften) {
+    const auto refuse = [](const char *reason) {
+        const QVariantMap detail = {{"domain", "usageLimits"}, {"reason", reason}};
+        const QVariantMap body = {{"error", QVariantMap{{"code", 403}, {"errors", QVariantList{detail}}}}};
+        server->control("fault",
+            {{"on", files}, {"status", 403}, {"body", body}, {"headers", QVariantMap{{"Retry-After", "0"}}}});
+    };
+    offMainThread([&] {
+        refuse("userRateLimitExceeded");
+        EXPECT_TRUE(store->contentsOfDirectoryAtURL(root));
+        refuse("insufficientFilePermissions");
+        EXPECT_FALSE(store->contentsOfDirectoryAtURL(root));
+    });
+}
+
 TEST_F(GoogleDriveTest, GoesOnWithALargeFileWhereItStopped) {
     QTemporaryDir folder;
     const QString file = folder.filePath("file");
