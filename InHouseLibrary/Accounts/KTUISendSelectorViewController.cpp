@@ -46,7 +46,7 @@ private:
 
 void Selector::init() {
     KTUIAccountSelectorViewController::init();
-    setDelegate(sharedFrom(this));
+    KTUIAccountSelectorViewController::setDelegate(sharedFrom(this));
     setSectionForValues(ValueSection);
     setSectionForBonjourList(SecondSection);
     m_showsMail = MailComposer::create() != nullptr;

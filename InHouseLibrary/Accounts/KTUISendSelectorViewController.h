@@ -90,6 +90,8 @@ public:
 
     using KTUIAccountSelectorViewController::KTUIAccountSelectorViewController;
     void init();
+    /// The screen is its own.
+    void setDelegate(std::weak_ptr<KTUIValueSelectorControllerDelegate> delegate) = delete;
     void setSendSelectorDelegate(std::weak_ptr<KTUISendSelectorViewControllerDelegate> delegate) {
         m_sendDelegate = std::move(delegate);
     }
