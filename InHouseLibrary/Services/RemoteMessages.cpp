@@ -37,38 +37,51 @@ bool presentUpdate(const QString &latestVersion, const std::shared_ptr<ViewContr
     return true;
 }
 
-void presentMessage(const QVariantMap &message, const KTSExecutorContext &context) {
+/// Answers whether it appears.
+bool presentMessage(const QVariantMap &message, const KTSExecutorContext &context,
+    const std::function<void()> &whenAnswered) {
     auto &defaults = Defaults::standard();
     const QVariant id = message.value(u"id"_qs);
     const QString identifier = isText(id) ? id.toString() : QString();
     QVariantList shown = defaults.array(shownKey);
     if (!identifier.isEmpty() && (shown.contains(identifier) || identifier == defaults.string(lastShownKey)))
-        return;
+        return false;
     const QVariant type = message.value(u"type"_qs);
     if (type.isValid() && !((isText(type) || isNumber(type)) && (type.toInt() == 0 || type.toInt() == 1)))
-        return;
-    if (!KTSCommandDoShowAlert::showAlertIfNeededForDictionary(message, context))
-        return;
+        return false;
+    if (!KTSCommandDoShowAlert::showAlertIfNeededForDictionary(message, context, whenAnswered))
+        return false;
     KTAKAnalyticsHelper::logEvent(
         u"Misc/Messages displayed"_qs, {.counterName = u"KTApplicationUtilsMessagesDisplayCount"_qs});
     if (identifier.isEmpty())
-        return;
+        return true;
     shown << identifier;
     defaults.set(shownKey, shown);
     defaults.set(lastShownKey, identifier);
     defaults.synchronize();
+    return true;
+}
+
+/// Each waits until the one before was answered. Those that the user never gets to see come at the next
+/// start.
+void presentMessages(const QVariantList &messages, const KTSExecutorContext &context) {
+    // Their conditions may take long.
+    static const auto queue = DispatchQueue::serial(u"Messages"_qs);
+    queue->async([messages, context] {
+        for (qsizetype i = 0; i < messages.size(); ++i) {
+            const auto presentRest = [rest = messages.mid(i + 1), context] {
+                presentMessages(rest, context);
+            };
+            if (isMap(messages[i]) && presentMessage(messages[i].toMap(), context, presentRest))
+                return;
+        }
+    });
 }
 } // namespace
 
 void KT_presentMessageFromLoginDictionary(
     const QVariantMap &answer, const std::shared_ptr<ViewController> &usingViewController) {
     const QVariant messages = answer.value(u"msgs"_qs);
-    if (presentUpdate(answer.value(u"latestVersion"_qs).toString(), usingViewController) || !isList(messages))
-        return;
-    // Their conditions may take long.
-    DispatchQueue::global()->async([messages, context = KTSExecutorContext{usingViewController}] {
-        for (const QVariant &message : messages.toList())
-            if (isMap(message))
-                presentMessage(message.toMap(), context);
-    });
+    if (!presentUpdate(answer.value(u"latestVersion"_qs).toString(), usingViewController) && isList(messages))
+        presentMessages(messages.toList(), {usingViewController});
 }

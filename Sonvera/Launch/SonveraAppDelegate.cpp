@@ -219,15 +219,19 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
 }
 
 void SonveraAppDelegate::serviceDidAnswer(const QVariantMap &answer) {
-    if (m_areMemosLoaded)
-        KT_presentMessageFromLoginDictionary(answer, m_screens->rootViewController());
-    else
-        m_waiting.push_back([this, answer] { serviceDidAnswer(answer); });
+    m_serviceAnswer = answer;
+    if (m_areMessagesRead)
+        m_lock->whenUnlocked([this] {
+            KT_presentMessageFromLoginDictionary(
+                std::exchange(m_serviceAnswer, {}), m_screens->rootViewController());
+        });
 }
 
 void SonveraAppDelegate::showMessages() {
     const auto &setup = *SetupManager::sharedManager();
     const auto completion = whileAlive(this, [](SonveraAppDelegate &self) {
+        self.m_areMessagesRead = true;
+        self.serviceDidAnswer(self.m_serviceAnswer);
         if (std::exchange(self.m_recordsAtStart, false))
             self.m_lock->whenUnlocked([&self] { self.startAutoRecord(); });
     });

@@ -29,7 +29,7 @@ private:
     /// What is to be said at a first start, or after an upgrade; then the recording that the settings ask
     /// for.
     void showMessages();
-    /// The maker's service, which may have something to tell, too.
+    /// The maker's service, which may have something to tell, too: after that, and not beneath the lock.
     void serviceDidAnswer(const QVariantMap &answer);
     void finishStartup();
     void updateInBackground();
@@ -57,5 +57,8 @@ private:
     Timer m_startup;
     /// Until the memos are there.
     std::vector<std::function<void()>> m_waiting;
+    /// Of the maker's service, until the first messages have been read.
+    QVariantMap m_serviceAnswer;
+    bool m_areMessagesRead = false;
     bool m_areMemosLoaded = false, m_hasFinishedStartup = false, m_recordsAtStart = false;
 };

@@ -6,8 +6,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 
-bool KTSCommandDoShowAlert::showAlertIfNeededForDictionary(
-    const QVariantMap &description, const KTSExecutorContext &context) {
+bool KTSCommandDoShowAlert::showAlertIfNeededForDictionary(const QVariantMap &description,
+    const KTSExecutorContext &context, const std::function<void()> &whenAnswered) {
     const QVariant condition = description.value(KTUIAlertControllerManagerKeyCondition);
     if (isList(condition) && !KTSExecutor::performActionsInURLsSummaryValue(condition, context))
         return false;
@@ -15,10 +15,14 @@ bool KTSCommandDoShowAlert::showAlertIfNeededForDictionary(
     if (const QString address = description.value(KTUIAlertControllerManagerKeyImage).toString();
         address.contains(u"://"))
         picture = pictureIn(KT_dataWithContentsOfURLShortTimeout(Url::fromString(address)));
-    MainLoop::shared().post([description, picture, context] {
+    MainLoop::shared().post([description, picture, context, whenAnswered] {
         const auto alert = alertControllerWithDictionary(description, context);
         alert->setImage(picture);
-        alert->presentFromViewController(context.viewController.lock());
+        const auto shown = alert->presentFromViewController(context.viewController.lock());
+        shown->presentation()->addEndHandler([whenAnswered](Presentation::End how) {
+            if (whenAnswered && how != Presentation::End::WindowClosed)
+                whenAnswered();
+        });
     });
     return true;
 }

@@ -138,7 +138,8 @@ Error KTAKExpectationModel::install(const Url &file, std::optional<Date> modific
         Error failure;
         Url model =
             KTNSFileManagerZip::unzipFileAtURL(file, Url::fromFilePath(folder, true), password, &failure);
-        if (!model && failure)
+        // Also when only a part of it was left out.
+        if (failure)
             return failure;
         if (!isModel(model))
             model = file;

@@ -47,16 +47,17 @@ protected:
         EXPECT_EQ(answer, KTCheckIn::shared()->loginDictionary());
         return answer.value_or(QVariantMap());
     }
-    /// Starts, and answers all that is told then. Every alert's title, the last one first.
+    /// Starts, and answers all that is told then. Every alert's title.
     QStringList titlesAtAStart() {
         KT_presentMessageFromLoginDictionary(checkIn(), root);
         QStringList titles;
         // Nothing says that no more will come.
-        for (int i = 0; i < 20; ++i) {
+        for (int idle = 0; idle < 20; ++idle) {
             MainLoop::shared().runUntil([&] { return root->presentedViewController() != nullptr; }, 0.01);
             settle();
             ViewController *top = window->topViewController().get();
             if (auto *alert = dynamic_cast<AlertController *>(top)) {
+                idle = 0;
                 titles << alert->title();
                 alert->choose(alert->actions().first());
                 settle();
@@ -124,7 +125,7 @@ TEST_F(KTCheckInTest, EachMessageComesOnce) {
                 message(u"D"_qs,
                     {{u"cond"_qs, QVariantList{u"kts:///1.0/iudg?KTApplicationUtilsLaunchCount=9"_qs}}})}}});
     Defaults::standard().set(u"KTApplicationUtilsLaunchCount"_qs, 7);
-    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"B"_qs, u"A"_qs));
+    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"A"_qs, u"B"_qs));
     EXPECT_THAT(titlesAtAStart(), ElementsAre());
     EXPECT_THAT(titlesAtAStart(), ElementsAre(u"D"_qs));
     EXPECT_THAT(titlesAtAStart(), ElementsAre());

@@ -1,13 +1,17 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
+#include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Services/KTCheckIn.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/PeerServer.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
@@ -39,6 +43,10 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     former.setGeometry(
         QRect(QGuiApplication::primaryScreen()->geometry().topRight() - QPoint(50, 0), QSize(400, 500)));
     UserDefaults::standardUserDefaults().set(u"WindowGeometry"_qs, former.saveGeometry());
+    const PeerServer services{u"maker-services"_qs};
+    KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_qs);
+    FileManager::defaultManager().writeFile(
+        R"({"msgs": [{"title": "News"}]})", services.folder().filePath(u"answer"_qs));
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_qs});
     const auto windows = QApplication::topLevelWidgets();
@@ -55,6 +63,17 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_qs)));
     ASSERT_TRUE(wait([&] { return UserDefaults::firstRunDate().has_value(); }));
     EXPECT_TRUE(wait([&] { return !QFile::exists(leftOver); }));
+
+    // What the maker tells comes after the welcome.
+    auto &window = static_cast<Window &>(**found);
+    const auto news = [&] { return std::dynamic_pointer_cast<AlertController>(window.topViewController()); };
+    ASSERT_TRUE(wait([] { return !KTCheckIn::shared()->loginDictionary().isEmpty(); }));
+    wait([&, end = Date::now().addingSeconds(0.3)] { return news() || end.secondsSinceNow() < 0; });
+    EXPECT_FALSE(news());
+    window.topViewController()->dismiss();
+    ASSERT_TRUE(wait([&] { return news() != nullptr; }));
+    EXPECT_EQ(news()->title(), u"News"_qs);
+    news()->choose(news()->actions().first());
 
     const QString uid = memo->uid();
     const struct {
@@ -82,7 +101,6 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_qs}; }));
     ModelAlert::presenter() = {};
     // What would show or play a memo waits for the code; a new one is recorded beneath the lock.
-    auto &window = static_cast<Window &>(**found);
     const auto &codes = KTNSLockCodesManager::sharedManager();
     codes->setLockCode(u"1234"_qs, KTUILockViewControllerCodeKey);
     coordinator->stop();

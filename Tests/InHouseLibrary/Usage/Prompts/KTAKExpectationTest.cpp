@@ -70,7 +70,7 @@ protected:
         QFile::remove(place(u"archive.zip"_qs));
         QProcess zip;
         zip.setWorkingDirectory(services.folder().path());
-        zip.start(u"zip"_qs, {u"-qrP"_qs, password, u"archive.zip"_qs, u"New.mlmodelc"_qs});
+        zip.start(u"zip"_qs, {u"-qryP"_qs, password, u"archive.zip"_qs, u"New.mlmodelc"_qs});
         ASSERT_TRUE(zip.waitForFinished(-1) && zip.exitCode() == 0);
         QFile::remove(place(u"archive"_qs));
         QFile::rename(place(u"archive.zip"_qs), place(u"archive"_qs));
@@ -133,6 +133,13 @@ TEST_F(KTAKExpectationTest, AnOldModelStaysUntilTheNewOneIsThere) {
             offer(R"({"result": 1})", 2);
             QFile archive(place(u"archive"_qs));
             archive.resize(archive.size() / 2);
+        },
+        [&] {
+            // Nobody unpacks that.
+            const QString link = place(u"New.mlmodelc/link"_qs);
+            QFile::link(u"/"_qs, link);
+            offer(R"({"result": 1})", 2);
+            QFile::remove(link);
         },
         [&] { write("no archive", place(u"archive"_qs)); },
         [&] { QFile::remove(place(u"archive"_qs)); },
