@@ -19,16 +19,21 @@ KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &
     return step;
 }
 
+enum class Likeness { Same, Beginning, Other };
+
 /// Reads the server's file, whatever its size: what counts as sent may be deleted here.
-bool hasSameBytes(KTNSFileManager &store, const Url &url, const Url &file) {
+Likeness likenessOf(KTNSFileManager &store, const Url &url, const Url &file) {
+    const auto whole = qint64(KT_sizeOfItemAtURL(file));
     const QVariant size = store.attributesOfItemAtURL(url).value(FileAttribute::size);
-    if (size.isValid() && size.toULongLong() != KT_sizeOfItemAtURL(file))
-        return false;
+    if (size.isValid() && (size.toLongLong() == 0 || size.toLongLong() > whole))
+        return size.toLongLong() == 0 && whole > 0 ? Likeness::Beginning : Likeness::Other;
     QString copy;
-    const bool isRead = !store.contentsAtURL(url, nullptr, &copy).isNull();
-    const bool isSame = isRead && FileManager::defaultManager().contentsEqual(copy, file.path());
+    const MappedFile there = store.contentsAtURL(url, nullptr, &copy);
+    const MappedFile here = MappedFile::open(file.path());
+    const bool isAlike = !there.isNull() && !here.isNull() && there.size() <= here.size() &&
+                         here.view().first(there.size()) == there.view();
     FileManager::defaultManager().removeItem(copy);
-    return isSame;
+    return !isAlike ? Likeness::Other : there.size() == here.size() ? Likeness::Same : Likeness::Beginning;
 }
 } // namespace
 
@@ -151,9 +156,12 @@ bool SendRun::lookFor(
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
         const Url url = urlFor(names[i]);
-        *areThere << store->fileExistsAtURL(url);
-        if (areThere->last() && !hasSameBytes(*store, url, files[i].url))
+        const auto likeness =
+            store->fileExistsAtURL(url) ? std::optional(likenessOf(*store, url, files[i].url)) : std::nullopt;
+        // All that a broken upload has left comes again with the whole file.
+        if (likeness == Likeness::Other || (likeness == Likeness::Beginning && !store->removeItemAtURL(url)))
             return false;
+        *areThere << (likeness == Likeness::Same);
     }
     return true;
 }

@@ -19,8 +19,8 @@ void MemoSending::followMemos(const Memos &memos, const QList<KTNSProgress::Poin
 
 KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudioManager::Pointer &coordinator,
     const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error) {
-    const auto progresses =
-        Selector::sendToDefaultServer({}, itemsForMemos(coordinator, memos), controller, error);
+    const auto progresses = Selector::sendToDefaultServer(
+        QStringLiteral(""), itemsForMemos(coordinator, memos), controller, error);
     if (progresses.isEmpty())
         return nullptr;
     followMemos(memos, progresses);
