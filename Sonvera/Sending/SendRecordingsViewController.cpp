@@ -21,6 +21,9 @@ void SendRecordingsViewController::init(const RecordingAudioManager::Pointer &co
     m_coordinator = coordinator;
     setSendSelectorDelegate(sharedFrom(this));
     setShowsEncryptionOption(true);
+    // In front of what the memos say of themselves. Without one, a note service would get files without a
+    // note.
+    setMailBody(QStringLiteral(""));
     setCanEditAccounts(UserDefaults::isAccountListEditable());
     restoreType();
 }

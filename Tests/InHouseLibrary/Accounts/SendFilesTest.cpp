@@ -190,6 +190,24 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     EXPECT_FALSE(screen->presentedViewController());
 }
 
+TEST_F(SendFilesTest, LeavesOutWhatIsCancelled) {
+    const QList<std::shared_ptr<Memo>> memos{
+        make<Memo>("One", QByteArray(30'000'000, 's')), make<Memo>("Two", "2"), make<Memo>("Three", "3")};
+    const auto progresses =
+        Selector::send({.account = account(), .items = {memos.begin(), memos.end()}}, screen);
+    progresses[1]->cancel();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return progresses[0]->currentProgress() > 1e6; }, 60));
+    progresses[0]->cancel();
+    ASSERT_TRUE(wait(progresses));
+    EXPECT_EQ(memos[0]->results, QList{false});
+    EXPECT_EQ(memos[1]->results, QList{false});
+    EXPECT_EQ(memos[2]->results, QList{true});
+    EXPECT_FALSE(QFile::exists(server.storeFolder() + "/Two.m4a"));
+    EXPECT_EQ(arrived("Three.m4a"), "3");
+    settle();
+    EXPECT_FALSE(screen->presentedViewController());
+}
+
 TEST_F(SendFilesTest, PacksAnArchiveThatOthersOpen) {
     QList<SendItem::Pointer> memos;
     for (int i = 0; i < 50; ++i)
