@@ -1,5 +1,6 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
+#include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/MemoList/MemoCell.h"
@@ -159,6 +160,19 @@ TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {
     EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, sent"_qs);
     MainLoop::shared().advance(60);
     EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, reminder due, sent"_qs);
+    const auto shown = [&]() -> KTNSProgress::Pointer {
+        for (auto *widget : cellOf(memo)->findChildren<QWidget *>())
+            if (auto *ring = dynamic_cast<KTUICircularProgressView *>(widget); ring && ring->isVisible())
+                return ring->progress();
+        return nullptr;
+    };
+    const auto upload = KTNSProgress::progress();
+    memo->setUploadProgress(upload);
+    settle();
+    EXPECT_EQ(shown(), upload);
+    upload->setProgressFinishedWithError();
+    settle();
+    EXPECT_FALSE(shown());
 }
 
 TEST_F(FileListViewControllerTest, Searches) {
