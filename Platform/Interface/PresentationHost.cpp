@@ -292,7 +292,9 @@ void PresentationHost::takeFocus() {
     QWidget *focused = QApplication::focusWidget();
     if (focused && isAncestorOf(focused))
         return;
-    setFocus(Qt::PopupFocusReason);
+    // While another window has the keyboard, the screen may have chosen who gets it here.
+    QWidget *chosen = focusWidget();
+    (chosen ? chosen : this)->setFocus(Qt::PopupFocusReason);
 }
 
 // Whatever gave the keyboard to a screen beneath, a screen reader or that screen itself, means what comes

@@ -521,6 +521,24 @@ TEST_F(PresentationTest, AlertsFocusTheirTextField) {
     EXPECT_EQ(name, "sesame");
 }
 
+TEST_F(PresentationTest, AnAlertHasTheKeyboardThoughItCameWhileAnotherWindowHadIt) {
+    Window other;
+    other.show();
+    other.activateWindow();
+    settle();
+    ASSERT_FALSE(window->isActiveWindow());
+    const auto alert = make<AlertController>("News", "", AlertController::Style::Alert);
+    alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));
+    root->present(alert);
+    settle();
+    window->activateWindow();
+    settle();
+    ASSERT_TRUE(QApplication::focusWidget());
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    EXPECT_FALSE(root->presentedViewController());
+}
+
 TEST_F(PresentationTest, OneAlertIsSeenAtATime) {
     const auto show = [&](const QString &title) {
         auto alert = make<AlertController>(title, QString());
