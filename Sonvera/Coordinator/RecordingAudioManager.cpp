@@ -182,7 +182,7 @@ void RecordingAudioManager::changeRecording(
         m_recording = recording;
         m_position = recording && mode == RecordingMode ? recording->duration() : 0;
         m_isPositionSetByHand = false;
-        m_end = recording ? recording->duration() : 0;
+        m_end = recording ? lengthOf(*recording) : 0;
         followRecording();
     }
     setMode(mode);
@@ -366,7 +366,8 @@ void RecordingAudioManager::takeDidEnd(const Recording::Pointer &recording, doub
     const ChangeScope scope(this, positionKey);
     m_position = end;
     // What follows was left there by the user.
-    m_isPositionSetByHand = end < m_recording->duration();
+    m_end = lengthOf(*m_recording);
+    m_isPositionSetByHand = end < m_end;
 }
 
 void RecordingAudioManager::reportLoadingError() {

@@ -217,6 +217,8 @@ private:
     bool needsFileForFirstTake() const;
     bool startRecording();
     Place nextPlace() const;
+    /// The memo's duration follows its edit list only later.
+    static double lengthOf(const Recording &recording);
     /// The next take still goes to the end when others have added something, or when it wasn't known how long
     /// the memo is. One that runs moves with what is before it.
     void followEnd();

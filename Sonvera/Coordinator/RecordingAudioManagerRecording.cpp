@@ -114,7 +114,7 @@ bool RecordingAudioManager::startRecording() {
 
 RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
     const EditList editList = m_recording->sourceFileDescriptions();
-    const double duration = editList.isEmpty() ? m_recording->duration() : editList.duration();
+    const double duration = lengthOf(*m_recording);
     const auto isLast = [&](const RecordingTake &take) {
         return take.isOwnFile ? editList.isEmpty()
                               : !editList.isEmpty() &&
@@ -127,6 +127,11 @@ RecordingAudioManager::Place RecordingAudioManager::nextPlace() const {
     return place;
 }
 
+double RecordingAudioManager::lengthOf(const Recording &recording) {
+    const EditList editList = recording.sourceFileDescriptions();
+    return editList.isEmpty() ? recording.duration() : editList.duration();
+}
+
 void RecordingAudioManager::followEnd() {
     if (m_isTaking && !m_file->take.isOwnFile) {
         RecordingTake now = m_file->take;
@@ -135,7 +140,7 @@ void RecordingAudioManager::followEnd() {
         m_file->take.positionOfFile += added;
         m_file->take.recordingDuration += added;
     }
-    const double end = m_recording->duration(), former = std::exchange(m_end, end);
+    const double end = lengthOf(*m_recording), former = std::exchange(m_end, end);
     if (m_mode != RecordingMode || m_isRunning || m_expectedEnd || end == former ||
         m_position <= former - (m_isPositionSetByHand ? AtEnd : AboutAtEnd))
         return;
@@ -267,7 +272,7 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         closeTake(m_recording, *m_file, m_recorder->duration());
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
         // What follows was left there by the user, however little it is.
-        m_end = m_recording->duration();
+        m_end = lengthOf(*m_recording);
         m_isPositionSetByHand = m_position <= m_end - AtEnd;
         tellPosition();
     }

@@ -163,7 +163,10 @@ protected:
 // asks for more rounds.
 TEST_F(RandomTakes, StayInTheirPlaces) {
     const int rounds = std::max(6, qEnvironmentVariableIntValue("RANDOM_TAKES_ROUNDS"));
-    for (int seed = 0; seed < rounds; ++seed) {
+    // First one that has found a fault.
+    constexpr int FaultySeed = 159;
+    for (int round = -1; round < rounds; ++round) {
+        const int seed = round < 0 ? FaultySeed : round;
         random.seed(unsigned(seed));
         expected = {};
         history = u"seed %1\n"_qs.arg(seed);
