@@ -55,6 +55,8 @@ struct KTACAccountStore::Private {
         Slot slot;
         /// Nothing until it was read or written.
         std::optional<QString> secret;
+        /// Whether it came with the list, where it stays until it lies among the secrets.
+        bool isInList = false;
     };
 
     Defaults *defaults = nullptr;
@@ -121,7 +123,7 @@ struct KTACAccountStore::Private {
             const Account account = KTACAccount::accountWithDictionary(dictionary.toMap());
             const auto type = account->accountType();
             const Slot slot = slotOf(*account);
-            stored.insert(account->identifier(), {slot, {}});
+            stored.insert(account->identifier(), {slot, {}, account->credential().has_value()});
             if (!account->credential() && !slot.isEmpty())
                 account->setCredentialPending();
             // The others are repaired once they have their credentials.
@@ -135,8 +137,10 @@ struct KTACAccountStore::Private {
 
     bool writeList() {
         QVariantList dictionaries;
-        for (const Account &account : accounts())
-            dictionaries << account->dictionaryForValuesWithCredential(false);
+        for (const Account &account : accounts()) {
+            const Stored own = stored.value(account->identifier());
+            dictionaries << account->dictionaryForValuesWithCredential(own.isInList && !own.secret);
+        }
         defaults->set(
             KTACAccountStoreUserDefaultsKey, dictionaries.isEmpty() ? QVariant() : QVariant(dictionaries));
         isChanged = false;
@@ -359,13 +363,19 @@ KTACAccountStore::~KTACAccountStore() {
 }
 
 QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
+    const bool waits = !MainLoop::shared().isMainThread() && !d->queue->isCurrent();
     std::unique_lock lock(d->mutex);
-    if (!d->hasBegunReading) {
+    d->readListIfNeeded();
+    // Who has to wait for them anyway tries again when they couldn't be reached before.
+    const bool triesAgain =
+        waits && d->readingCount == 0 &&
+        std::any_of(d->list->begin(), d->list->end(), std::mem_fn(&KTACAccount::isCredentialPending));
+    if (!d->hasBegunReading || triesAgain) {
         lock.unlock();
         loadCredentials();
         lock.lock();
     }
-    if (!MainLoop::shared().isMainThread() && !d->queue->isCurrent())
+    if (waits)
         d->readingEnded.wait(lock, [&] { return d->readingCount == 0; });
     return *d->list;
 }

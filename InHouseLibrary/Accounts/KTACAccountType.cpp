@@ -195,9 +195,14 @@ QString KTACAccountType::normalizePath(const QString &path) const {
     return normalized;
 }
 
+void KTACAccountType::removeSchemeOfServerAddress(const Account &account) {
+    const QString address = account->serverAddress();
+    if (const qsizetype scheme = address.indexOf(u"://"); scheme >= 0)
+        account->setServerAddress(address.mid(scheme + 3));
+}
+
 bool KTACAccountType::validateAccount(const Account &account, const Progress &progress) const {
-    if (const qsizetype scheme = account->serverAddress().indexOf(u"://"); scheme >= 0)
-        account->setServerAddress(account->serverAddress().mid(scheme + 3));
+    removeSchemeOfServerAddress(account);
     const QString cleanedPath =
         KT_stringBySanitizingFilePathConvertingBackslashPath(account->displayedPath(), true);
     account->setRealPath(cleanedPath);

@@ -89,6 +89,8 @@ protected:
     virtual std::shared_ptr<KTNSFileManager> fileManagerForChecking(const Account &account) const {
         return fileManagerForAccount(account);
     }
+    /// Takes "https://" and the like from the front of what was entered as the server.
+    static void removeSchemeOfServerAddress(const Account &account);
     /// Called after each change of key, secret or scopes.
     virtual void keySecretScopesDidChange() {}
     /// For types with several schemes: reads the rest of the address.

@@ -92,12 +92,14 @@ Url KTNSFileManagerCompound::URLForFileManagerURL(
     const Url &url, const Place &place, const Url &creatingURL) const {
     if (!url)
         return {};
-    const Url shown = m_usesDisplayNames ? place.item->fileManager->URLWithDisplayNamesForURL(url) : url;
-    QString base = place.item->baseURL.encodedPath();
+    const auto shownPathOf = [&](const Url &item) {
+        return (m_usesDisplayNames ? place->URLWithDisplayNamesForURL(item) : item).encodedPath();
+    };
+    QString base = shownPathOf(place.item->baseURL);
     if (base.endsWith(u'/'))
         base.chop(1);
     return appendingEncodedPath(
-        KT_URLReplacingPath(creatingURL, place.item->name), shown.encodedPath().mid(base.size()));
+        KT_URLReplacingPath(creatingURL, place.item->name), shownPathOf(url).mid(base.size()));
 }
 
 // What a store does

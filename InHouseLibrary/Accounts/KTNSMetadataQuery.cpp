@@ -90,11 +90,6 @@ void KTNSMetadataQuery::restartIfStarted() {
     if (!isStarted())
         return;
     stopQuery();
-    {
-        // The old search has nothing to say any more.
-        const std::lock_guard lock(monitor());
-        m_isGathering = false;
-    }
     startQuery();
 }
 
@@ -104,7 +99,8 @@ bool KTNSMetadataQuery::startQuery() {
     std::optional<Predicate> predicate;
     {
         const std::lock_guard lock(monitor());
-        if (!m_predicate || m_isGathering)
+        // One that was stopped may still be about to end; it has nothing to say any more then.
+        if (!m_predicate || (m_isStarted && m_isGathering))
             return false;
         m_isStarted = m_isGathering = true;
         round = ++m_round;

@@ -37,8 +37,7 @@ public:
         const QString typed = account->serverAddress().trimmed();
         const bool hasChosenTls = account->useSecureConnection() ||
                                   typed.startsWith(m_scheme + QStringLiteral("s://"), Qt::CaseInsensitive);
-        if (const qsizetype scheme = typed.indexOf(u"://"); scheme >= 0)
-            account->setServerAddress(typed.mid(scheme + 3));
+        removeSchemeOfServerAddress(account);
         account->setRealPath(account->displayedPath());
         account->setUseSecureConnection(hasChosenTls || triesTls(account));
         const Url baseUrl = baseServiceURLForAccount(account);
@@ -171,6 +170,8 @@ public:
         return KTACAccountType::updateAccount(account);
     }
     bool validateAccount(const Account &account, const Progress &progress) const override {
+        // The key belongs to the server without it.
+        removeSchemeOfServerAddress(account);
         const QString known = KTNSFileManagerSFTP::fingerprintForHost(keyHostOf(account));
         // Whoever checks an account anew accepts the server's present key.
         KTNSFileManagerSFTP::setFingerprint({}, keyHostOf(account));

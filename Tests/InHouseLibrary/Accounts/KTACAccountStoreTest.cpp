@@ -128,8 +128,24 @@ TEST_F(KTACAccountStoreTest, LosesNothingWhileTheKeyringIsLocked) {
     EXPECT_EQ(store->accounts().size(), 1);
     keyring.isLocked = false;
     EXPECT_EQ(storedAccounts(), before);
+    // Who needs it later tries again.
+    std::thread([&] {
+        EXPECT_EQ(store->accountWithIdentifier(first->identifier())->credential()->password, "pw");
+    }).join();
     EXPECT_TRUE(load().isDone);
-    EXPECT_EQ(store->accounts().first()->credential()->password, "pw");
+}
+
+TEST_F(KTACAccountStoreTest, KeepsAPasswordInTheListUntilItLiesInTheKeyring) {
+    QVariantMap entry = account("a.org")->dictionaryForValuesWithCredential(true);
+    defaults.set(KTACAccountStoreUserDefaultsKey, QVariantList{entry});
+    restart();
+    keyring.isLocked = true;
+    EXPECT_TRUE(save(account("b.org", "", "")).isDone);
+    keyring.isLocked = false;
+    EXPECT_EQ(storedAccounts(), QStringList({"T http://ann:pw@a.org/", "T 2 http://b.org/"}));
+    EXPECT_EQ(keyring.items.size(), 1u);
+    EXPECT_FALSE(
+        QString::fromUtf8(QJsonDocument::fromVariant(defaults.dictionary()).toJson()).contains("pw"));
 }
 
 TEST_F(KTACAccountStoreTest, KeepsAPasswordForAsLongAsAnAccountUsesIt) {

@@ -23,6 +23,17 @@ protected:
     }
 };
 
+/// Shows other names than those that address its items.
+class RenamingStore : public KTNSFileManagerLocal {
+protected:
+    QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override {
+        QVariantMap attributes = KTNSFileManagerLocal::doAttributesOfItem(url, error, progress);
+        if (url.lastPathComponent() == "1")
+            attributes.insert(KTNSFileDisplayName, "A longer name");
+        return attributes;
+    }
+};
+
 Url at(const QString &path) {
     return Url::fromString("tree://t/").appendingPathComponent(path);
 }
@@ -80,6 +91,16 @@ TEST(KTNSFileManagerCompoundTest, CopiesAndMovesBetweenAccounts) {
     EXPECT_TRUE(error.is(KTNSFileManagerCompoundErrorDomain, 1));
 }
 
+TEST(KTNSFileManagerCompoundTest, AnswersNamesBelowAFolderThatIsShownUnderAnother) {
+    QTemporaryDir home;
+    QDir(home.path()).mkpath("1");
+    const auto tree = make<KTNSFileManagerCompound>();
+    tree->setUseDisplayNameForName(true);
+    tree->addFileManager({make<RenamingStore>(), Url::fromFilePath(home.filePath("1"), true), "X"});
+    EXPECT_EQ(tree->urlForCreatingDirectoryAtURL(at("X/new"), false).path(), at("X/new").path());
+    EXPECT_TRUE(QDir(home.filePath("1/new")).exists());
+}
+
 TEST(KTNSFileManagerCompoundTest, TellsWhenASourceCannotBeRemoved) {
     QTemporaryDir from, to;
     QFile file(from.filePath("m"));
@@ -127,6 +148,14 @@ TEST(KTNSMetadataQueryTest, SearchesOneAccountAfterTheOther) {
     for (const auto &item : query->results())
         folders << item->valueForAttribute(NSMetadataItemURLKey).value<Url>().path();
     EXPECT_EQ(folders, QStringList({"/in/Übung.m4a", "/in/Übung.m4a", "/in/Übung.m4a"}));
+
+    // Stopped, it may begin anew at once.
+    notices.clear();
+    EXPECT_TRUE(query->startQuery());
+    EXPECT_FALSE(query->startQuery());
+    query->stopQuery();
+    EXPECT_TRUE(query->startQuery());
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notices.contains("3"); }, 30));
 
     // Paused from the start, it finds nothing until it goes on; cancelled, it ends.
     std::atomic<int> found = -1;

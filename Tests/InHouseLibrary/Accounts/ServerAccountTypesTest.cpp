@@ -113,6 +113,7 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
     EXPECT_FALSE(files->contentsOfDirectoryAtURL(ssh->serviceURL()));
     EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), "wrong")).isValid);
     EXPECT_EQ(KTNSFileManagerSFTP::fingerprintForHost(host), "another");
+    ssh->setServerAddress("sftp://" + ssh->serverAddress());
     EXPECT_TRUE(check(ssh).isValid);
     EXPECT_EQ(ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString(), fingerprint);
     EXPECT_TRUE(files->contentsOfDirectoryAtURL(ssh->serviceURL()));
