@@ -14,7 +14,7 @@ inline const QString KTACAccountStoreLegacyUserDefaultsKey = QStringLiteral("FTP
 /// The list is among the settings, what signs in among the user's secrets, which may have to be unlocked
 /// first. The main thread never waits for that: the list is there at once, with accounts whose credential is
 /// pending, and the credentials follow in the same objects. On other threads, the functions that answer
-/// accounts wait for them.
+/// accounts wait for them, and try again when they couldn't be reached before.
 ///
 /// Changes happen one after the other, in the background. The list shows a change once it is stored, with its
 /// password; a change that can't be stored leaves the list as it was, and its completion has the error.

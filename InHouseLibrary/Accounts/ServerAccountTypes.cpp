@@ -49,7 +49,7 @@ public:
         progress->setCancelable(true);
         Error error;
         fileManagerForAccount(account)->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
-        if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error)) {
+        if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error, baseUrl)) {
             account->setUseSecureConnection(false);
             error = {};
         }
@@ -71,8 +71,10 @@ protected:
 private:
     /// Whether the server speaks no TLS there at all. After any other failure, the password mustn't go out
     /// without it.
-    static bool isWithoutTls(const Error &error) {
-        return error.is(UrlErrorDomain, UrlError::CannotConnectToHost) || isPlainAnswerToTls(error);
+    static bool isWithoutTls(const Error &error, const Url &server) {
+        // Without a port in the address, TLS has one of its own, which many firewalls hide.
+        return error.is(UrlErrorDomain, UrlError::CannotConnectToHost) || isPlainAnswerToTls(error) ||
+               (server.port() < 0 && hasFoundNobody(error));
     }
     /// Whether the next request to the server would fail in the same way, maybe after as long a wait.
     static bool isFinal(const Error &error) {

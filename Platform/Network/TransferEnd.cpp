@@ -30,8 +30,14 @@ Error errorOfTransfer(CURL *handle, CURLcode code, const QString &details) {
             reason == ENETUNREACH ? UrlError::NotConnectedToInternet : UrlError::CannotConnectToHost);
     }
     case CURLE_OPERATION_TIMEDOUT:
-    case CURLE_ABORTED_BY_CALLBACK:
+    case CURLE_ABORTED_BY_CALLBACK: {
+        // The underlying error tells who never answered from who fell silent.
+        long port = 0;
+        curl_easy_getinfo(handle, CURLINFO_LOCAL_PORT, &port);
+        if (port <= 0)
+            code = CURLE_COULDNT_CONNECT;
         return error(UrlError::TimedOut);
+    }
     case CURLE_GOT_NOTHING:
     case CURLE_SEND_ERROR:
     case CURLE_RECV_ERROR:

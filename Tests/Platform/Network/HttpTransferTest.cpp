@@ -4,12 +4,15 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Network/PlainAnswer.h"
 #include "Tests/Support/ScriptedServer.h"
 
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "Tests/Support/QtPrinters.h"
@@ -286,5 +289,49 @@ TEST(HttpTransferTest, GoesOnAsLongAsSomethingComes) {
     EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::TimedOut));
     EXPECT_EQ(data.size(), 20);
     MainLoop::shared().useSystemClock();
+}
+
+/// Listens on loopback with no room for another client, so that nothing answers, as behind a firewall.
+class HiddenPort {
+public:
+    HiddenPort() {
+        sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t size = sizeof address;
+        auto *any = reinterpret_cast<sockaddr *>(&address);
+        EXPECT_EQ(bind(m_listener, any, size), 0);
+        EXPECT_EQ(listen(m_listener, 0), 0);
+        EXPECT_EQ(getsockname(m_listener, any, &size), 0);
+        EXPECT_EQ(connect(m_client, any, size), 0);
+        url = Url::fromString("http://127.0.0.1:" + QString::number(ntohs(address.sin_port)));
+    }
+    ~HiddenPort() {
+        close(m_client);
+        close(m_listener);
+    }
+    Url url;
+
+private:
+    const int m_listener = socket(AF_INET, SOCK_STREAM, 0), m_client = socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST(HttpTransferTest, TellsWhoNeverAnsweredFromWhoFellSilent) {
+    const HiddenPort hidden;
+    const Error unanswered = run({.request = {.url = hidden.url, .timeoutSeconds = 1}}).error;
+    EXPECT_TRUE(unanswered.is(UrlErrorDomain, UrlError::TimedOut));
+    EXPECT_TRUE(hasFoundNobody(unanswered));
+
+    // It answers the first request on a connection only.
+    ScriptedServer server([](ServerConnection &client) {
+        client.readHead();
+        client.write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+        while (!client.readHead().isEmpty()) {
+        }
+    });
+    const HttpTransferOptions options = {
+        .request = {.url = Url::fromString(server.address), .timeoutSeconds = 1}};
+    EXPECT_FALSE(run(options).error);
+    const Error silent = run(options).error;
+    EXPECT_TRUE(silent.is(UrlErrorDomain, UrlError::TimedOut));
+    EXPECT_FALSE(hasFoundNobody(silent));
 }
 } // namespace
