@@ -618,6 +618,8 @@ void Editor::checkDidEnd(
         doneEditing();
         return;
     }
+    // The user may take the account all the same. No password goes out without the TLS that a server speaks.
+    m_account->setUseSecureConnection(checked->useSecureConnection());
     m_knownOptions = settableValues();
     const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
     using Alert = KTUIAlertControllerManager;

@@ -53,6 +53,9 @@ public:
             account->setUseSecureConnection(false);
             error = {};
         }
+        // Nothing was learnt of the server then.
+        if (progress->isCanceled() || isUnreachable(error))
+            account->setUseSecureConnection(hasChosenTls);
         bool isValid = false;
         if (progress->isCanceled() || isFinal(error)) {
             rest->progressFinished();
@@ -75,6 +78,10 @@ private:
         // Without a port in the address, TLS has one of its own, which many firewalls hide.
         return error.is(UrlErrorDomain, UrlError::CannotConnectToHost) || isPlainAnswerToTls(error) ||
                (server.port() < 0 && hasFoundNobody(error));
+    }
+    static bool isUnreachable(const Error &error) {
+        return error.is(UrlErrorDomain, UrlError::CannotFindHost) ||
+               error.is(UrlErrorDomain, UrlError::NotConnectedToInternet) || hasFoundNobody(error);
     }
     /// Whether the next request to the server would fail in the same way, maybe after as long a wait.
     static bool isFinal(const Error &error) {

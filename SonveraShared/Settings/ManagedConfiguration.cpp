@@ -68,9 +68,12 @@ private:
                 const bool isChecked = booleanOf(values.value(QStringLiteral("Validate"))).value_or(true);
                 if (isChecked)
                     account->takeTypeFromServerAddress();
-                // A check that fails, maybe for want of a network, leaves the account as it was provided.
                 const Account checked = account->copy();
-                provided << (isChecked && checked->validateAccount(nullptr) ? checked : account);
+                const bool isValid = isChecked && checked->validateAccount(nullptr);
+                // A check that fails, maybe for want of a network, leaves the account as it was provided. But
+                // no password goes out without the TLS that a server speaks.
+                account->setUseSecureConnection(checked->useSecureConnection());
+                provided << (isValid ? checked : account);
             }
             const auto isOwn = [keepsOwn](const KTACAccount &account) {
                 return keepsOwn && !account.identifier().startsWith(providedMark);

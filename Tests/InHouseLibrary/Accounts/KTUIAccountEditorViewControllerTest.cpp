@@ -19,6 +19,7 @@ public:
     bool validateAccount(const Account &account, const Progress &progress) const override {
         ++checks;
         account->setRealPath("/found/");
+        account->setUseSecureConnection(true);
         account->setOptions({{"Learnt", account->serverAddress()}});
         go.wait();
         if (!succeeds)
@@ -95,6 +96,16 @@ TEST_F(AccountEditorTest, ChecksOnceAndThenTakesWhatFailed) {
     EXPECT_TRUE(results[0]->useSecureConnection());
     EXPECT_EQ(results[0]->credential()->password, "q");
     EXPECT_TRUE(results[0]->options().isEmpty());
+}
+
+TEST_F(AccountEditorTest, RemembersThatAServerSpeaksTlsThoughTheCheckFailed) {
+    enter("Address", "host");
+    enter("User name", "u");
+    enter("Password", "p");
+    check(false);
+    done()->perform();
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_TRUE(results[0]->useSecureConnection());
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {

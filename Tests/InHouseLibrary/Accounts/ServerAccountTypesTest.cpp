@@ -59,6 +59,9 @@ TEST(ServerAccountTypesTest, FindsOutHowAWebServerIsReached) {
     const auto chosen = accountFor("WebDAV", "https://" + server.http + "/basic", "a b");
     EXPECT_EQ(check(chosen).error.code(), UrlError::SecureConnectionFailed);
     EXPECT_TRUE(chosen->useSecureConnection());
+    const auto nowhere = accountFor("WebDAV", "nowhere.invalid", "a b");
+    EXPECT_FALSE(check(nowhere).isValid);
+    EXPECT_FALSE(nowhere->useSecureConnection());
     const auto missing = accountFor("WebDAV", server.http + "/none", "a b");
     EXPECT_FALSE(check(missing).isValid);
 }
