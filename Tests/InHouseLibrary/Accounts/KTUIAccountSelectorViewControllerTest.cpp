@@ -50,7 +50,10 @@ protected:
     void waitFor(const QString &titles) {
         EXPECT_TRUE(MainLoop::shared().runUntil([&] { return stored() == titles; }, 20))
             << qPrintable(stored());
-        MainLoop::shared().runPending();
+        // The screen hears of it before anything else that the store is asked for ends.
+        bool hasEnded = false;
+        store->loadCredentials([&](bool, const Error &) { hasEnded = true; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 20));
         settle();
     }
 
