@@ -215,7 +215,8 @@ Url KTNSFileManager::doCreateDirectory(const Url &url, bool withIntermediateDire
         const bool isThere = reason.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
         if (!isThere || missing.isEmpty())
             *error = reason;
-        if (created || isThere)
+        // Only a missing parent can be helped: any other failure would be met again at each level.
+        if (!reason.isNoSuchFile())
             break;
         missing.append(requested.lastPathComponent());
         requested = requested.deletingLastPathComponent();

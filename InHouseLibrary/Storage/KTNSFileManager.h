@@ -192,7 +192,8 @@ protected:
     /// Shows an operation whose caller gives no progress; here, to nobody.
     virtual Progress newProgress(Transfer transfer, const Url &url) const;
 
-    /// Makes missing parents one by one through itself, without `withIntermediateDirectories`.
+    /// Makes missing parents one by one through itself, without `withIntermediateDirectories`; that has to
+    /// say by isNoSuchFile() that the parent is missing.
     virtual Url doCreateDirectory(const Url &url, bool withIntermediateDirectories,
         const QVariantMap &attributes, Error *error, const Progress &progress);
     virtual Url doCreateFileWithContents(const Url &url, const MappedFile &contents,

@@ -278,8 +278,8 @@ private:
         const bool isPacked = m_response.headers.contains(QStringLiteral("Content-Encoding"));
         m_response.expectedContentLength = isNumber && length >= 0 && !isPacked ? length : -1;
 
-        const bool isMoved =
-            status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+        const bool isMoved = status == 301 || status == 302 || (status == 303 && m_options.followsSeeOther) ||
+                             status == 307 || status == 308;
         if (isMoved && m_response.headers.contains(QStringLiteral("Location"))) {
             m_answer = Answer::Redirect;
         } else if (status == 401 && m_options.logsIn && (static_cast<unsigned long>(logins) & knownLogins)) {
@@ -352,6 +352,8 @@ private:
         switch (m_response.status) {
         case 206:
             return asks("Range");
+        case 303:
+            return !m_options.followsSeeOther;
         case 304:
             return asks("If-Modified-Since") || asks("If-None-Match");
         case 308:

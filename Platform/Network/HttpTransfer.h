@@ -25,6 +25,8 @@ struct HttpTransferOptions {
     QString destinationFile = {};
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;
+    /// Ask for what a 303 points to; else it is the answer.
+    bool followsSeeOther = true;
     /// Answer a server's demand for a login with the address's user and password. They are given to the
     /// scheme, host and port of the request only, whatever place it is redirected to.
     bool logsIn = true;

@@ -151,8 +151,10 @@ QVariantMap OneDriveClient::copy(
 QVariantMap OneDriveClient::waitForCopy(const QString &monitor, Error *error, const Progress &progress) {
     progress->setTotalUnitCount(100);
     for (double pause = firstPauseSeconds;; pause = std::min(2 * pause, longestPauseSeconds)) {
+        // In the end it may point to the copy, which nobody gets without the login.
         const ServiceAnswer answer = m_connection->send(
-            {.http = {.url = Url::fromString(monitor)}, .hasLogin = false}, error, progress);
+            {.http = {.url = Url::fromString(monitor)}, .hasLogin = false, .followsSeeOther = false}, error,
+            progress);
         if (answer.status == 0)
             return {};
         const QVariantMap status = answer.json();

@@ -71,6 +71,7 @@ ServiceAnswer exchange(const ServiceRequest &request, Error *error, const CloudC
                                                    .body = request.body,
                                                    .destinationFile = request.destinationFile,
                                                    .highestWantedStatus = 599,
+                                                   .followsSeeOther = request.followsSeeOther,
                                                    .logsIn = false},
         handlers);
     transfer->resume();

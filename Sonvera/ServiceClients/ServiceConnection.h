@@ -10,6 +10,8 @@ struct ServiceRequest {
     QString destinationFile = {};
     /// Not for addresses that carry a right of their own.
     bool hasLogin = true;
+    /// Not for what tells of a result that lies elsewhere.
+    bool followsSeeOther = true;
     /// For a file on its way: how many of its bytes went before. The progress then shows the bytes that move,
     /// and gets their number from the answer if it doesn't know it.
     std::optional<qint64> bytesBefore = {};

@@ -149,6 +149,14 @@ Url KTNSFileManagerOneDrive::doCreateDirectory(const Url &url, bool withIntermed
     run(url, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
         item = client.createFolder(place, reason, step);
     });
+    if (error->is(CloudClientErrorDomain, 400)) {
+        // A name in the folder's place may be refused as no identifier at all.
+        Error reason;
+        information(place.folder, url, &reason, progress);
+        if (reason.is(CloudClientErrorDomain, 400) || reason.isNoSuchFile())
+            *error = Error::cocoa(CocoaError::FileNoSuchFile, url.deletingLastPathComponent().path())
+                         .withUnderlying(*error);
+    }
     return urlOfItem(item, url, true);
 }
 

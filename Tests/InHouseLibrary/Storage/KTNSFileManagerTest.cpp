@@ -13,13 +13,20 @@ namespace {
 class PlainStore : public KTNSFileManagerLocal {
 public:
     QString unreadable;
+    /// Why no folder can be made.
+    Error refusal;
+    QStringList triedFolders;
 
 protected:
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
         Error *error, const Progress &progress) override {
-        return withIntermediateDirectories
-                   ? KTNSFileManager::doCreateDirectory(url, true, attributes, error, progress)
-                   : KTNSFileManagerLocal::doCreateDirectory(url, false, attributes, error, progress);
+        if (withIntermediateDirectories)
+            return KTNSFileManager::doCreateDirectory(url, true, attributes, error, progress);
+        triedFolders.append(url.lastPathComponent());
+        if (!refusal)
+            return KTNSFileManagerLocal::doCreateDirectory(url, false, attributes, error, progress);
+        fail(error, refusal);
+        return {};
     }
     Url doCreateFileFromURL(const Url &url, const Url &contentsFromURL, const QVariantMap &attributes,
         Error *error, const Progress &progress) override {
@@ -100,6 +107,17 @@ TEST_F(KTNSFileManagerTest, KeepsTheContractWithWhatOthersAreMadeOf) {
         plain->setBaseURL(Url::fromFilePath(base, true));
         return StoreUnderTest{plain, at("")};
     });
+}
+
+TEST_F(KTNSFileManagerTest, MakesParentsOnlyWhereTheyAreMissing) {
+    store->triedFolders.clear();
+    store->refusal = Error::url(UrlError::UserAuthenticationRequired);
+    EXPECT_FALSE(store->createDirectoryAtURL(at("a/b/c/"), true, {}, &error));
+    EXPECT_EQ(error, store->refusal);
+    EXPECT_EQ(store->triedFolders, QStringList{"c"});
+    store->refusal = {};
+    EXPECT_TRUE(store->createDirectoryAtURL(at("a/b/c/"), true, {}, &error));
+    EXPECT_EQ(store->triedFolders, (QStringList{"c", "c", "b", "a", "b", "c"}));
 }
 
 TEST_F(KTNSFileManagerTest, SendsDataByWayOfAFileOfItsOwn) {

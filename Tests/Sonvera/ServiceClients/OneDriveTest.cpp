@@ -144,6 +144,28 @@ TEST_F(OneDriveTest, TakesNoFailedCopyForOne) {
         server->control("fault", {{"on", "storage.live.com/monitor/"}, {"status", 200},
                                      {"body", QVariantMap{{"status", "cancelled"}}}});
         EXPECT_FALSE(store->copyItemAtURL(first, at("third"), &error));
+        // Some say it together with the copy's address, which takes a login.
+        server->control(
+            "fault", {{"on", "storage.live.com/monitor/"}, {"status", 303},
+                         {"headers", QVariantMap{{"Location", server->address(graph + "me/drive/items/7")}}},
+                         {"body", QVariantMap{{"status", "completed"}, {"resourceId", "7"}}}});
+        EXPECT_EQ(store->urlForCopyingItemAtURL(first, at("third"), &error).lastPathComponent(), "7")
+            << error.localizedDescription().toStdString();
+    });
+}
+
+TEST_F(OneDriveTest, MakesParentsWhoseNamesAreNoIdentifiers) {
+    offMainThread([&] {
+        const QVariantMap refusal = {{"status", 400}, {"body", QVariantMap{{"error", QVariantMap()}}}};
+        for (const char *request : {"/children", ""}) {
+            QVariantMap fault = refusal;
+            fault["on"] = graph + "me/drive/items/new" + request;
+            server->control("fault", fault);
+        }
+        Error error;
+        const Url folder = store->urlForCreatingDirectoryAtURL(at("new/inner/"), true, {}, &error);
+        EXPECT_TRUE(folder) << error.localizedDescription().toStdString();
+        EXPECT_TRUE(store->fileExistsAtURL(at("new/inner")));
     });
 }
 
