@@ -235,7 +235,16 @@ QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, cons
             return {};
         }
     }
-    return uploadInPieces(upload, source.lastingPath(), size, error, progress);
+    Error reason;
+    QVariantMap item = uploadInPieces(upload, source.lastingPath(), size, &reason, progress);
+    if (reason.is(CloudClientErrorDomain, 404)) {
+        // A session may end before the file does.
+        reason = {};
+        item = uploadInPieces(upload, source.lastingPath(), size, &reason, progress);
+    }
+    if (reason)
+        fail(error, reason);
+    return item;
 }
 
 QVariantMap OneDriveClient::uploadInPieces(

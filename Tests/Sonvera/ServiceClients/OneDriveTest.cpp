@@ -131,6 +131,11 @@ TEST_F(OneDriveTest, SendsInPiecesWhatIsTooLargeAndGoesOnWhereItStopped) {
         server->control("fault", tooLarge);
         EXPECT_TRUE(store->createFileAtURL(at("large"), MappedFile("x"), {{KTNSFileVersion, "1"}}, &error));
         EXPECT_EQ(store->contentsAtURL(file).toByteArray(), "x");
+
+        // A session that has ended begins anew.
+        server->control("fault", tooLarge);
+        server->control("fault", {{"on", session}, {"status", 404}});
+        EXPECT_TRUE(store->createFileAtURL(at("other"), MappedFile("y"), {}, &error));
     });
 }
 
