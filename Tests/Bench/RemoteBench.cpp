@@ -1,5 +1,6 @@
-// Sends 1 GB to an FTP server on this machine and fetches it back, and lists 10,000 files by FTP and WebDAV;
-// curl does the same. Run it in the project's folder as root, where the servers' scripts are found.
+// Sends 1 GB to an FTP server on this machine and fetches it back, lists 10,000 files by FTP and WebDAV, and
+// sends 100 files of 10 MB by WebDAV, with and without a login; curl does the same. Run it in the project's
+// folder as root, where the servers' scripts are found.
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
@@ -66,6 +67,24 @@ int main() {
     compare("FTP, 10,000 listed", lists(ftpStore, ftp), "curl -sfo /dev/null " + ftp + "/list/");
     compare("WebDAV, 10,000 listed", lists(webStore, web),
         "curl -sfo /dev/null -X PROPFIND -H 'Depth: 1' " + web + "/list/");
+
+    run("cd " + files.path() + " && for n in $(seq 100); do head -c 10M /dev/urandom > $n; done");
+    const QString address = web.chopped(QStringLiteral("open").size());
+    int sent = 0;
+    for (const QString &place : {address + "open/", QString(address).insert(7, "ann:a%20b@") + "digest/"})
+        compare(
+            place.endsWith("open/") ? "WebDAV, 100 sent" : "WebDAV, 100 by login",
+            [&] {
+                // The store refuses names that are taken.
+                const QString round = place + QString::number(++sent) + '-';
+                for (int n = 1; n <= 100; ++n)
+                    if (!webStore->createFileAtURL(Url::fromString(round + QString::number(n)),
+                            Url::fromFilePath(files.filePath(QString::number(n)), false), {}, nullptr))
+                        return false;
+                return true;
+            },
+            "for n in $(seq 100); do curl -sfo /dev/null --anyauth -T " + files.path() + "/$n " + place +
+                "curl-$n-$$ || exit 1; done");
     stopPeer(ftpServer);
     stopPeer(webServer);
 }

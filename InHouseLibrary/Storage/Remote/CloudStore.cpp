@@ -103,12 +103,12 @@ bool CloudStore::run(const Url &url, Error *error, const Progress &progress, con
 bool CloudStore::runRecorded(
     const BackgroundTransfer &transfer, const QString &lastingAddress, Error *error, const Request &request) {
     const QString identifier = Restoration::sessionIdentifierForTransfer(transfer);
+    Restoration::sessionWillStartWithIdentifier(identifier);
+    const auto ended = qScopeGuard([&] { Restoration::sessionDidStopWithIdentifier(identifier); });
     // Without an address, the next launch knows that it didn't end, and can't begin it anew. Without this, it
     // would take it for finished.
     TransferJournal::add(identifier,
         {.method = QStringLiteral("PUT"), .address = lastingAddress, .bodyFile = transfer.localURL});
-    Restoration::sessionWillStartWithIdentifier(identifier);
-    const auto ended = qScopeGuard([&] { Restoration::sessionDidStopWithIdentifier(identifier); });
     Restoration::taskWillStart(transfer);
     return run(transfer.remoteURL, error, transfer.progress, request);
 }

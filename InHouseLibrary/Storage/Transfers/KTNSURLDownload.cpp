@@ -13,6 +13,26 @@
 namespace {
 constexpr double longestWaitOfMainThread = 5;
 
+/// Servers that have shown, since the program's start, that they understand "100-continue".
+struct ContinuingServers {
+    std::mutex mutex;
+    QList<Url> addresses;
+
+    bool contain(const Url &url) {
+        const std::lock_guard lock(mutex);
+        return std::ranges::any_of(addresses, [&](const Url &address) { return isSameServer(address, url); });
+    }
+    void add(const Url &url) {
+        const std::lock_guard lock(mutex);
+        addresses.append(Url::fromString(KT_absoluteStringWithoutCredentials(url)));
+    }
+};
+
+ContinuingServers &continuingServers() {
+    static ContinuingServers servers;
+    return servers;
+}
+
 const QByteArray probeBody =
     R"(<?xml version="1.0" encoding="utf-8" ?><D:propfind xmlns:D="DAV:"><D:prop><D:getlastmodified/>)"
     R"(<D:creationdate/><D:getcontentlength/><D:resourcetype/></D:prop></D:propfind>)";
@@ -149,6 +169,8 @@ bool KTNSURLDownload::adopt(const std::shared_ptr<HttpTransfer> &task) {
 }
 
 bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
+    if (continuingServers().contain(request.url))
+        return true;
     HttpTransferOptions options = {.request = request, .highestWantedStatus = 999, .logsIn = false};
     options.request.method = QStringLiteral("PROPFIND");
     options.request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
@@ -177,7 +199,11 @@ bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
     task->resume();
     answer->arrived.wait();
     const int status = answer->status;
-    return !answer->failed && (status < 400 || status == 401 || status == 403 || status == 404);
+    const bool understands =
+        !answer->failed && (status < 400 || status == 401 || status == 403 || status == 404);
+    if (understands)
+        continuingServers().add(request.url);
+    return understands;
 }
 
 void KTNSURLDownload::start(bool synchronous) {

@@ -25,9 +25,12 @@ struct Sessions {
     Manager::TaskStartingHandler taskStartingHandler;
     bool restored = false;
 
-    void persist() const {
+    void note() const {
         Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey,
             QVariantList(identifiers.begin(), identifiers.end()));
+    }
+    void persist() const {
+        note();
         Defaults::standard().synchronize();
     }
 };
@@ -106,7 +109,7 @@ void Manager::sessionWillStartWithIdentifier(const QString &identifier) {
     if (identifier.isNull() || sessions().identifiers.contains(identifier))
         return;
     sessions().identifiers << identifier;
-    sessions().persist();
+    sessions().note();
 }
 
 void Manager::sessionDidStopWithIdentifier(const QString &identifier) {

@@ -21,7 +21,6 @@ void change(const std::function<void(QVariantMap &)> &change) {
     QVariantMap journal = Defaults::standard().map(journalKey);
     change(journal);
     Defaults::standard().set(journalKey, journal);
-    Defaults::standard().synchronize();
 }
 } // namespace
 
@@ -33,6 +32,7 @@ void TransferJournal::add(const QString &identifier, const Entry &entry) {
                 {"headers", entry.headers.toMap()}, {"body", textOf(entry.bodyFile)},
                 {"destination", textOf(entry.destination)}, {"trusted", entry.trustedHosts.join(u' ')}});
     });
+    Defaults::standard().synchronize();
 }
 
 void TransferJournal::remove(const QString &identifier) {
@@ -52,6 +52,7 @@ std::optional<TransferJournal::Entry> TransferJournal::takeOnce(const QString &i
         taken["address"] = QString();
         journal.insert(identifier, taken);
     });
+    Defaults::standard().synchronize();
     HttpHeaders headers;
     for (const auto &[name, text] : entry["headers"].toMap().asKeyValueRange())
         headers.set(name, text.toString());

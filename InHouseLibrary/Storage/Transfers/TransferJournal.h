@@ -16,8 +16,9 @@ struct Entry {
     QStringList trustedHosts;
 };
 
-/// On the disk when it returns.
+/// On the disk when it returns, with the sessions that were noted before.
 void add(const QString &identifier, const Entry &entry);
+/// Leaves the disk to the end of the session, so that each transfer waits for it but twice.
 void remove(const QString &identifier);
 /// The entry, which has no address from then on, so that no transfer is begun anew twice.
 std::optional<Entry> takeOnce(const QString &identifier);
