@@ -171,7 +171,9 @@ private:
     QList<KTNSProgress::Pointer> m_steps;
     const std::shared_ptr<DispatchQueue> m_fetching =
         DispatchQueue::concurrent(QStringLiteral("Storage import"), FilesAtATime);
-    const std::shared_ptr<DispatchQueue> m_taking = DispatchQueue::serial(QStringLiteral("Imported memos"));
+    // Together, they wait for the disk only once.
+    const std::shared_ptr<DispatchQueue> m_taking =
+        DispatchQueue::concurrent(QStringLiteral("Imported memos"), FilesAtATime);
     std::mutex m_mutex;
     // Guarded by the mutex.
     QList<Recording::Pointer> m_memos;

@@ -101,7 +101,25 @@ void KTNSFileManagerSFTP::setFingerprint(const QString &fingerprint, const QStri
 
 std::unique_ptr<SshSession> KTNSFileManagerSFTP::takeSession(const Url &url) {
     const std::lock_guard lock(monitor());
-    return m_savedSession && m_savedSession->login() == loginOf(url) ? std::move(m_savedSession) : nullptr;
+    if (m_savedSessions.empty() || m_savedSessions.back()->login() != loginOf(url))
+        return nullptr;
+    auto session = std::move(m_savedSessions.back());
+    m_savedSessions.pop_back();
+    return session;
+}
+
+void KTNSFileManagerSFTP::saveSession(std::unique_ptr<SshSession> session) {
+    // As many as an import uses at a time.
+    constexpr size_t mostSaved = 4;
+    // They end without the lock.
+    std::vector<std::unique_ptr<SshSession>> others;
+    const std::lock_guard lock(monitor());
+    if (!m_savedSessions.empty() && m_savedSessions.back()->login() != session->login())
+        others.swap(m_savedSessions);
+    if (m_savedSessions.size() < mostSaved)
+        m_savedSessions.push_back(std::move(session));
+    else
+        others.push_back(std::move(session));
 }
 
 bool KTNSFileManagerSFTP::run(
@@ -130,9 +148,7 @@ bool KTNSFileManagerSFTP::run(
             continue;
         if (session->isAlive()) {
             session->setCancelCheck([] { return false; });
-            const std::lock_guard lock(monitor());
-            // One is enough; the other ends without the lock.
-            m_savedSession.swap(session);
+            saveSession(std::move(session));
         }
         return isDone || fail(error, isCancelled() ? Error::url(UrlError::Cancelled) : reason);
     }

@@ -52,10 +52,12 @@ protected:
 
 private:
     using Command = std::function<bool(SshSession &session, const QByteArray &path, Error *error)>;
-    /// On the session that was kept, or a new one; and once more on a new one when the kept one has gone.
+    /// On a session that was kept, or a new one; and once more on a new one when the kept one has gone.
     bool run(const Url &url, Error *error, const Progress &progress, const Command &command);
     std::unique_ptr<SshSession> takeSession(const Url &url);
+    void saveSession(std::unique_ptr<SshSession> session);
 
     // Guarded by the monitor.
-    std::unique_ptr<SshSession> m_savedSession;
+    /// All with the login that was used last.
+    std::vector<std::unique_ptr<SshSession>> m_savedSessions;
 };

@@ -1,0 +1,114 @@
+// Imports 200 memos from a WebDAV, an FTP and an SFTP server on this machine; curl fetches the same files, as
+// many at a time. Run it in the project's folder as root, where the servers' scripts are found; TMPDIR has to
+// be open to the servers' users.
+
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Import/StorageImport.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Bench/Hour.h"
+#include "Tests/Bench/Peers.h"
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+namespace {
+constexpr int memos = 200, rounds = 3;
+
+struct Place {
+    const char *type;
+    QString host, folder, user, password;
+    /// With the login, as curl takes it.
+    QString address;
+};
+
+double import(const Place &place, quint64 sizeInBytes) {
+    const QTemporaryDir home;
+    qputenv("SONVERA_HOME", home.path().toUtf8());
+    Containers::reset();
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier(place.type);
+    account->setServerAddress(place.host);
+    account->setDisplayedPath(place.folder);
+    account->setUsername(place.user);
+    account->setCredential(KTACAccountCredential{.password = place.password});
+    const auto progress = KTNSProgress::progress();
+    require(account->validateAccount(progress), progress->error());
+    QList<RemoteFile> files;
+    for (int number = 1; number <= memos; ++number) {
+        const QString name = QStringLiteral("Memo %1.m4a").arg(number);
+        files.append({account->serviceURL().appendingPathComponent(name), name, sizeInBytes, Date::now()});
+    }
+    const auto list = make<RecordingListWithDBStorage>(home.path() + QStringLiteral("/recordingsdb.sql"));
+    const double seconds = secondsFor([&] {
+        bool isDone = false;
+        StorageImport::importFiles(list, account, files, [&](const auto &) { isDone = true; });
+        MainLoop::shared().runUntil([&] { return isDone; }, 600);
+    });
+    MemoWork::fileOperationQueue()->drain();
+    if (list->count() != memos)
+        std::abort();
+    list->closeDatabase();
+    return seconds;
+}
+
+void compare(const Place &place, quint64 sizeInBytes) {
+    const QTemporaryDir target;
+    const QString fetch =
+        QStringLiteral("curl -sfk -Z --parallel-max 4 '%1/Memo%20[1-%2].m4a' -o '%3/#1' 2>&-")
+            .arg(place.address, QString::number(memos), target.path());
+    double ours = 1e9, curls = 1e9;
+    for (int round = 0; round < rounds; ++round) {
+        ours = std::min(ours, import(place, sizeInBytes));
+        curls = std::min(curls, secondsFor([&] { run(fetch); }));
+    }
+    std::printf("%-6s %.2f s, curl %.2f s: %.1f times\n", place.type, ours, curls, ours / curls);
+    std::fflush(stdout);
+}
+} // namespace
+
+int main(int argc, char **argv) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("no_proxy", "*");
+    const QTemporaryDir home, ftpFolder, webFolder;
+    qputenv("SONVERA_HOME", home.path().toUtf8());
+    QProcess ftpServer, webServer;
+    const QStringList ports = startPeer(ftpServer, QStringLiteral("file-server"), ftpFolder.path());
+    const QString webPort = startPeer(webServer, QStringLiteral("webdav-server"), webFolder.path())[0];
+
+    const QString sound = home.filePath(QStringLiteral("sound.m4a"));
+    const AudioFormat format{44100, 1};
+    std::vector<float> noise(size_t(format.sampleRate) * 60);
+    std::minstd_rand random;
+    for (float &sample : noise)
+        sample = float(random()) / float(random.max()) - 0.5f;
+    const auto writer =
+        AudioFileWriter::create(sound, {.format = format}, AudioFileWriter::Placement::WhenFinished);
+    writer->write(noise.data(), qint64(noise.size()));
+    writer->finish();
+    for (const QString &folder :
+        {ftpFolder.path() + QStringLiteral("/home"), webFolder.path() + QStringLiteral("/www/open")})
+        run(QStringLiteral("for i in $(seq %1); do cp %2 \"%3/Memo $i.m4a\"; done; chmod -R a+rwX %3")
+                .arg(QString::number(memos), sound, folder));
+    const auto size = quint64(QFileInfo(sound).size());
+
+    const QString user = QStringLiteral("ann"), password = QStringLiteral("a:b%2F 1");
+    const auto address = [](const char *scheme, const QString &host) {
+        return QString::fromUtf8(scheme) + QStringLiteral("://ann:a%3Ab%252F%201@") + host;
+    };
+    const QString web = QStringLiteral("127.0.0.1:") + webPort, ftp = QStringLiteral("127.0.0.1:") + ports[0],
+                  ssh = QStringLiteral("127.0.0.1:") + ports[2];
+    const QList<Place> places{
+        {"WebDAV", web + QStringLiteral("/open"), {}, {}, {}, QStringLiteral("http://%1/open").arg(web)},
+        {"FTP", ftp, {}, user, password, address("ftp", ftp)},
+        {"SFTP", ssh, {}, user, password, address("sftp", ssh)},
+    };
+    for (const Place &place : places)
+        if (argc < 2 || QString::fromUtf8(argv[1]) == QString::fromUtf8(place.type))
+            compare(place, size);
+    stopPeer(ftpServer);
+    stopPeer(webServer);
+}
