@@ -15,7 +15,7 @@ const QList<AudioType> &audioTypes() {
         {QStringLiteral("m4a"), QStringLiteral("public.mpeg-4-audio")},
         {QStringLiteral("wav"), QStringLiteral("com.microsoft.waveform-audio")},
         {QStringLiteral("mp4"), {}},
-        {QStringLiteral("aac"), QStringLiteral("public.ac3-audio")},
+        {QStringLiteral("aac"), QStringLiteral("public.aac-audio")},
         {QStringLiteral("mp3"), QStringLiteral("public.mp3")},
         {QStringLiteral("aiff"), QStringLiteral("public.aiff-audio")},
         {QStringLiteral("caf"), QStringLiteral("com.apple.coreaudio-format")},
