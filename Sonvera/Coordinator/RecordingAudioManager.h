@@ -222,6 +222,7 @@ private:
     /// The next take still goes to the end when others have added something, or when it wasn't known how long
     /// the memo is. One that runs moves with what is before it.
     void followEnd();
+    void followTake();
     QStringList bookmarksBehind(const RecordingTake &take) const;
     bool prepareTake(Error *error);
     /// The memo's own file with an access to it, else a new segment. Nothing when it can't be opened; a

@@ -132,14 +132,19 @@ double RecordingAudioManager::lengthOf(const Recording &recording) {
     return editList.isEmpty() ? recording.duration() : editList.duration();
 }
 
+void RecordingAudioManager::followTake() {
+    if (m_file->take.isOwnFile)
+        return;
+    RecordingTake now = m_file->take;
+    locate(now, *m_recording);
+    const double added = now.positionOfFile - m_file->take.positionOfFile;
+    m_file->take.positionOfFile += added;
+    m_file->take.recordingDuration += added;
+}
+
 void RecordingAudioManager::followEnd() {
-    if (m_isTaking && !m_file->take.isOwnFile) {
-        RecordingTake now = m_file->take;
-        locate(now, *m_recording);
-        const double added = now.positionOfFile - m_file->take.positionOfFile;
-        m_file->take.positionOfFile += added;
-        m_file->take.recordingDuration += added;
-    }
+    if (m_isTaking)
+        followTake();
     const double end = lengthOf(*m_recording), former = std::exchange(m_end, end);
     if (m_mode != RecordingMode || m_isRunning || m_expectedEnd || end == former ||
         m_position <= former - (m_isPositionSetByHand ? AtEnd : AboutAtEnd))
@@ -270,9 +275,11 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         m_file->isPlacedLater = isReplacing(m_file->take) && m_recorder->isTargetBehind();
         closesFile = closesFile || m_file->isPlacedLater;
         closeTake(m_recording, *m_file, m_recorder->duration());
+        m_end = lengthOf(*m_recording);
+        // While it was given its place, others may have added something before it.
+        followTake();
         m_position = m_file->take.positionOfFile + m_recorder->duration() - m_file->take.offsetInFile;
         // What follows was left there by the user, however little it is.
-        m_end = lengthOf(*m_recording);
         m_isPositionSetByHand = m_position <= m_end - AtEnd;
         tellPosition();
     }

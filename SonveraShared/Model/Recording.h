@@ -321,7 +321,7 @@ public:
 
     // The edit list. Places in it count seconds of the memo.
 
-    EditList sourceFileDescriptions() const { return hydratedValue(&RecordingRow::editList); }
+    EditList sourceFileDescriptions() const;
     /// What it plays: its whole file, or the parts of its edit list, all with their files. Empty without
     /// sound.
     QList<SoundPart> soundParts() const;
@@ -443,7 +443,13 @@ private:
     /// Every setter's way: notices, the change itself under the monitor, what is to be saved, the place in
     /// the list. Answers whether the value is another one.
     template <typename T>
-    bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File);
+    bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File) {
+        return changeWith(
+            field, [&] { return value; }, key, changed);
+    }
+    /// The same with a value that is made under the monitor.
+    template <typename T, typename Make>
+    bool changeWith(T RecordingRow::*field, const Make &make, const QString &key, unsigned changed);
     /// With the monitor held. Without a key, all values that the file holds count as changed.
     void markChanged(unsigned changed, const QString &key = {});
     /// For a memo that was made for a file: what it was given so far is less than what the file says.
@@ -740,13 +746,14 @@ private:
     std::atomic<bool> m_hasRequestedFileFormatUpdate = false;
 };
 
-template <typename T>
-bool Recording::change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed) {
+template <typename T, typename Make>
+bool Recording::changeWith(T RecordingRow::*field, const Make &make, const QString &key, unsigned changed) {
     hydrate();
     bool isOther = false;
     {
         const ChangeScope scope(this, key);
         const std::lock_guard lock(monitor());
+        const T value = make();
         isOther = m_row.*field != value;
         if (isOther) {
             m_row.*field = value;

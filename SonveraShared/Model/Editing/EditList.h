@@ -25,7 +25,7 @@ public:
     /// The same for a memo whose own file has that name.
     EditList forFileNamed(const QString &name) const;
 
-    bool operator==(const EditList &) const = default;
+    bool operator==(const EditList &other) const { return m_parts == other.m_parts; }
     bool isEmpty() const { return m_parts.isEmpty(); }
     qsizetype size() const { return m_parts.size(); }
     const SoundPart &operator[](qsizetype index) const { return m_parts[index]; }
@@ -46,6 +46,10 @@ public:
     qsizetype insert(double position, const SoundPart &part, double sampleRate);
     /// What was split for it goes on as one.
     void remove(qsizetype index);
+    /// How long the memo's own file was when the list was read from the memo; 0 for others. Tells what has
+    /// been added to the file since.
+    double ownFileDuration() const { return m_ownFileDuration; }
+    void setOwnFileDuration(double duration) { m_ownFileDuration = duration; }
     /// The memo's own file has got longer. What is new plays where its sound ended before, or last where that
     /// end has gone. Answers from when.
     double growOwnFile(double formerDuration, double duration);
@@ -54,4 +58,5 @@ public:
 
 private:
     QList<SoundPart> m_parts;
+    double m_ownFileDuration = 0;
 };

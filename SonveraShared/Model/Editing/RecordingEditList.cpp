@@ -15,8 +15,29 @@ QList<SoundPart> Recording::soundParts() const {
     return {{.file = file, .framesWithoutBoost = volumeBoostPosition()}};
 }
 
+EditList Recording::sourceFileDescriptions() const {
+    hydrate();
+    const std::lock_guard lock(monitor());
+    EditList editList = m_row.editList;
+    editList.setOwnFileDuration(editList.isEmpty() ? m_row.duration : m_row.ownFileDuration);
+    return editList;
+}
+
 void Recording::setSourceFileDescriptions(const EditList &editList) {
-    change(&RecordingRow::editList, editList.forFileNamed(fileName()), sourceFileDescriptionsKey);
+    const EditList named = editList.forFileNamed(fileName());
+    const auto withNewSound = [&] {
+        EditList list = named;
+        const double known = list.ownFileDuration(),
+                     now = m_row.editList.isEmpty() ? m_row.duration : m_row.ownFileDuration;
+        if (list.isEmpty() || known <= 0)
+            return list;
+        // Others may have added to the file while the list was being changed.
+        if (now > known + 0.1)
+            list.growOwnFile(known, now);
+        m_row.ownFileDuration = std::max(known, now);
+        return list;
+    };
+    changeWith(&RecordingRow::editList, withNewSound, sourceFileDescriptionsKey, Row | File);
     identityDidChange();
 }
 
@@ -41,12 +62,11 @@ qint64 Recording::insertFileDescriptionAtPosition(double position, ReservedFileN
         if (!currentURL())
             return NotFound;
         // Where it isn't known, up to the file's end.
-        const double length = duration();
+        const double length = editList.ownFileDuration();
         editList = {{.length = length > 0 ? std::optional(length) : std::nullopt,
             .boost = volume(),
             .framesWithoutBoost = volumeBoostPosition()}};
-        const std::lock_guard lock(monitor());
-        m_row.ownFileDuration = length;
+        editList.setOwnFileDuration(length);
     }
     if (!name)
         name = reserveSegmentName();
