@@ -27,19 +27,11 @@
 #include <QUrl>
 #include <QUuid>
 
-#include <shared_mutex>
-
 namespace {
 /// One import after the other, so that the inbox can be cleared between them.
 const std::shared_ptr<DispatchQueue> &queue() {
     static const auto queue = DispatchQueue::serial(u"Import"_qs);
     return queue;
-}
-
-/// Exclusively while the inbox is cleared.
-std::shared_mutex &inboxUse() {
-    static std::shared_mutex mutex;
-    return mutex;
 }
 
 QString inbox() {
@@ -313,29 +305,29 @@ void MemoImport::importData(
 
 Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, const QString &path,
     const QString &name, const std::function<bool()> &prepare, Error *error) {
-    const std::shared_lock use(inboxUse());
-    FileManager &files = FileManager::defaultManager();
-    const QString folder = makeFolderInInbox(error);
-    const Url file = Url::fromFilePath(folder, true).appendingPathComponent(name);
     Recording::Pointer memo;
-    if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
-        files.removeItem(path);
-    } else if (!makeReadable(file, error) || !prepare()) {
-        files.removeItem(file.path());
-    } else {
-        memo = list->addRecordingFromURL(file);
-        if (!memo)
-            fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
-    }
-    // It stays while it holds something.
-    if (!folder.isNull())
-        QDir().rmdir(folder);
+    queue()->sync([&] {
+        FileManager &files = FileManager::defaultManager();
+        const QString folder = makeFolderInInbox(error);
+        const Url file = Url::fromFilePath(folder, true).appendingPathComponent(name);
+        if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
+            files.removeItem(path);
+        } else if (!makeReadable(file, error) || !prepare()) {
+            files.removeItem(file.path());
+        } else {
+            memo = list->addRecordingFromURL(file);
+            if (!memo)
+                fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        }
+        // It stays while it holds something.
+        if (!folder.isNull())
+            QDir().rmdir(folder);
+    });
     return memo;
 }
 
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
     queue()->sync([&] {
-        const std::unique_lock use(inboxUse());
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);

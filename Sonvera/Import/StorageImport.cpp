@@ -171,9 +171,7 @@ private:
     QList<KTNSProgress::Pointer> m_steps;
     const std::shared_ptr<DispatchQueue> m_fetching =
         DispatchQueue::concurrent(QStringLiteral("Storage import"), FilesAtATime);
-    // Together, they wait for the disk only once.
-    const std::shared_ptr<DispatchQueue> m_taking =
-        DispatchQueue::concurrent(QStringLiteral("Imported memos"), FilesAtATime);
+    const std::shared_ptr<DispatchQueue> m_taking = DispatchQueue::serial(QStringLiteral("Imported memos"));
     std::mutex m_mutex;
     // Guarded by the mutex.
     QList<Recording::Pointer> m_memos;
