@@ -559,6 +559,8 @@ private:
     };
     /// Nothing when they can't be read now.
     std::optional<StoredBookmarks> storedBookmarks();
+    /// Nothing when they can't be read now. Another thread may just let go of them, or load them anew.
+    std::optional<QVariantList> loadedBookmarks();
     /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
     /// False when they can't be read now; then none may be saved over them.
     bool takeBookmarksOfOthers(const Url &place, Error *error);

@@ -66,7 +66,8 @@ QList<Bookmark::Pointer> without(const QList<Bookmark::Pointer> &one, const QLis
 
 BookmarkList::Pointer Recording::bookmarks() {
     if (!MainLoop::shared().isMainThread()) {
-        hydrateBookmarks();
+        if (const auto elements = loadedBookmarks())
+            return bookmarkListOf(*elements);
         QVariantList elements;
         {
             const std::lock_guard lock(monitor());
@@ -225,6 +226,16 @@ void Recording::hydrateBookmarks() {
         m_areShownBookmarksBehind = true;
     }
     showBookmarks();
+}
+
+std::optional<QVariantList> Recording::loadedBookmarks() {
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        hydrateBookmarks();
+        const std::lock_guard lock(monitor());
+        if (m_areBookmarksHydrated)
+            return m_bookmarkElements;
+    }
+    return {};
 }
 
 bool Recording::takeBookmarksOfOthers(const Url &place, Error *error) {

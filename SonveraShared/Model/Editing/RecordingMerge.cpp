@@ -407,12 +407,11 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
     hydrateBookmarks();
     Error problem;
     takeBookmarksOfOthers(currentURL(), &problem);
+    extras.bookmarks = loadedBookmarks();
+    if (!extras.bookmarks)
+        problem = Error::cocoa(CocoaError::FileReadUnknown);
     {
         const std::lock_guard lock(monitor());
-        if (m_areBookmarksHydrated)
-            extras.bookmarks = m_bookmarkElements;
-        else
-            problem = Error::cocoa(CocoaError::FileReadUnknown);
         if (m_transcriptionChanges.areUnsaved())
             extras.transcription = m_dirtyTranscription;
     }
