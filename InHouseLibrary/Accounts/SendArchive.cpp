@@ -8,8 +8,6 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileCoordinator.h"
-#include "Platform/Interface/NavigationController.h"
-#include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -89,17 +87,6 @@ private:
     int m_encryption = 0;
     Url m_archive;
 };
-
-/// Shows how far packing is, since a mail's window only opens after it.
-std::shared_ptr<ViewController> presentProgress(
-    const KTNSProgress::Pointer &packing, const Selector::Controller &controller) {
-    const auto screen = make<KTUIProgressViewController>(packing);
-    screen->setTitle(localizedText(QStringLiteral("Send")));
-    const auto sheet = make<NavigationController>(screen);
-    sheet->presentation()->setStyle(screen->presentation()->style());
-    controller->present(sheet);
-    return sheet;
-}
 } // namespace
 
 Selector::Progresses sendArchive(
@@ -119,8 +106,11 @@ Selector::Progresses sendArchive(
     overall->addSubprogress(uploading);
     Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController);
     const auto step = packing->addSyncSubprogress();
-    const auto shown =
-        !request.account && usingViewController ? presentProgress(packing, usingViewController) : nullptr;
+    // A mail's window only opens after the packing.
+    const auto shown = !request.account && usingViewController
+                           ? KTUIProgressViewController::presentSheet(
+                                 packing, localizedText(QStringLiteral("Send")), usingViewController)
+                           : nullptr;
 
     SendRequest packed = request;
     packed.items = {item};

@@ -5,8 +5,6 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/FileCoordinator.h"
-#include "Platform/Interface/NavigationController.h"
-#include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -79,16 +77,6 @@ private:
     SendNames m_names;
     SendCopies m_copies;
 };
-
-std::shared_ptr<ViewController> presentSheet(
-    const KTNSProgress::Pointer &progress, const Selector::Controller &controller) {
-    const auto screen = make<KTUIProgressViewController>(progress);
-    screen->setTitle(localizedText(QStringLiteral("Send")));
-    const auto sheet = make<NavigationController>(screen);
-    sheet->presentation()->setStyle(screen->presentation()->style());
-    controller->present(sheet);
-    return sheet;
-}
 } // namespace
 
 SendCopies::Progresses SendCopies::progressesForItems(
@@ -126,7 +114,8 @@ void SendCopies::make(const QList<SendItem::Pointer> &items, const Progresses &p
     const auto sheet = std::make_shared<std::shared_ptr<ViewController>>();
     const auto timer = std::make_shared<Timer>(MainLoop::shared().after(SheetDelay, [=] {
         if (controller)
-            *sheet = presentSheet(preparing, controller);
+            *sheet = KTUIProgressViewController::presentSheet(
+                preparing, localizedText(QStringLiteral("Send")), controller);
     }));
     Selector::sendQueue()->async([=, run = std::make_shared<CopyRun>(items, preparing)] {
         const auto errors = run->run();

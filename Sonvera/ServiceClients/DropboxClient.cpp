@@ -74,15 +74,8 @@ void DropboxClient::open(const CloudAccess &access) {
 
 std::optional<QVariantMap> DropboxClient::ask(
     const QString &route, const QVariantMap &arguments, Error *error, const Progress &progress) {
-    const ServiceAnswer answer = m_connection->sendJson(
+    return m_connection->ask(
         QStringLiteral("POST"), m_addresses.api + "/2/files/" + route, arguments, error, progress);
-    if (answer.status == 0)
-        return std::nullopt;
-    const QVariantMap json = answer.json();
-    if (!json.isEmpty())
-        return json;
-    fail(error, Error::url(UrlError::CannotParseResponse));
-    return std::nullopt;
 }
 
 ServiceRequest DropboxClient::contentRequest(const QString &route, const QVariantMap &arguments) const {

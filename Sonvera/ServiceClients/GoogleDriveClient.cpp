@@ -61,11 +61,7 @@ QString GoogleDriveClient::address(const QString &item, const Parameters &parame
 
 QVariantMap GoogleDriveClient::ask(const QString &method, const QString &address, const QVariant &body,
     Error *error, const Progress &progress) {
-    const ServiceAnswer answer = m_connection->sendJson(method, address, body, error, progress);
-    const QVariantMap item = answer.json();
-    if (answer.status != 0 && item.isEmpty())
-        fail(error, Error::url(UrlError::CannotParseResponse));
-    return item;
+    return m_connection->ask(method, address, body, error, progress).value_or(QVariantMap());
 }
 
 QVariantMap GoogleDriveClient::information(const QString &item, Error *error, const Progress &progress) {

@@ -64,14 +64,7 @@ QString OneDriveClient::conflictOption() const {
 
 std::optional<QVariantMap> OneDriveClient::ask(const QString &method, const QString &address,
     const QVariant &body, Error *error, const Progress &progress) {
-    const ServiceAnswer answer = m_connection->sendJson(method, address, body, error, progress);
-    if (answer.status == 0)
-        return std::nullopt;
-    const QVariantMap json = answer.json();
-    if (!json.isEmpty())
-        return json;
-    fail(error, Error::url(UrlError::CannotParseResponse));
-    return std::nullopt;
+    return m_connection->ask(method, address, body, error, progress);
 }
 
 QVariantMap OneDriveClient::information(const QString &item, Error *error, const Progress &progress) {

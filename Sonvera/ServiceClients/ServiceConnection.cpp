@@ -163,3 +163,14 @@ ServiceAnswer ServiceConnection::sendJson(const QString &method, const QString &
     }
     return send(request, error, progress);
 }
+
+std::optional<QVariantMap> ServiceConnection::ask(const QString &method, const QString &address,
+    const QVariant &body, Error *error, const CloudClient::Progress &progress) {
+    const ServiceAnswer answer = sendJson(method, address, body, error, progress);
+    const QVariantMap json = answer.json();
+    if (!json.isEmpty())
+        return json;
+    if (answer.status != 0)
+        fail(error, Error::url(UrlError::CannotParseResponse));
+    return std::nullopt;
+}

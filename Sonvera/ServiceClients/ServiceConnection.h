@@ -48,6 +48,9 @@ public:
     /// With a body of JSON, unless that is null, and a JSON answer.
     ServiceAnswer sendJson(const QString &method, const QString &address, const QVariant &body, Error *error,
         const CloudClient::Progress &progress);
+    /// The same; nothing, with an error, when the answer says nothing.
+    std::optional<QVariantMap> ask(const QString &method, const QString &address, const QVariant &body,
+        Error *error, const CloudClient::Progress &progress);
     /// For requests that go another way; null, with an error, without any.
     QString accessToken(Error *error, const CloudClient::Progress &progress) const {
         return m_login.accessToken({}, error, progress);

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/ProgressBar.h"
 
@@ -13,6 +14,17 @@ namespace {
 // Buttons reach a little beyond their grounds.
 constexpr int Width = 340, Margin = 20, RingMargin = 4;
 } // namespace
+
+std::shared_ptr<ViewController> KTUIProgressViewController::presentSheet(
+    const KTNSProgress::Pointer &progress, const QString &title,
+    const std::shared_ptr<ViewController> &presenting) {
+    const auto screen = make<KTUIProgressViewController>(progress);
+    screen->setTitle(title);
+    const auto sheet = make<NavigationController>(screen);
+    sheet->presentation()->setStyle(screen->presentation()->style());
+    presenting->present(sheet);
+    return sheet;
+}
 
 void KTUIProgressViewController::setProgress(const KTNSProgress::Pointer &progress) {
     m_progress = progress;

@@ -13,6 +13,9 @@ class QLabel;
 class KTUIProgressViewController : public KTUIViewControllerOrientable {
 public:
     void init(const KTNSProgress::Pointer &progress = KTNSProgress::progress()) { setProgress(progress); }
+    /// In a sheet with that title, which is answered.
+    static std::shared_ptr<ViewController> presentSheet(const KTNSProgress::Pointer &progress,
+        const QString &title, const std::shared_ptr<ViewController> &presenting);
     const KTNSProgress::Pointer &progress() const { return m_progress; }
     void setProgress(const KTNSProgress::Pointer &progress);
     /// What the button does.

@@ -53,7 +53,7 @@ protected:
 } // namespace
 
 TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"one.m4a"_qs);
     memo->dehydrate();
     settle();
     const auto shown = memo->bookmarks();
@@ -78,7 +78,7 @@ TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
 }
 
 TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"two.m4a"_qs);
     const QByteArray file = stateOfFile(memo->currentURL());
     MainLoop::shared().useManualClock();
     memo->setTitle(u"New"_qs);
@@ -95,7 +95,7 @@ TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
 }
 
 TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"three.m4a"_qs);
     const auto shown = memo->bookmarks();
     settle();
     int notices = 0;
@@ -163,7 +163,7 @@ TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
 }
 
 TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"four.m4a"_qs);
     memo->setBookmarks(
         BookmarkList::listWithBookmarks({bookmark(0, {}, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs)}));
     const auto other = make<Recording>();
