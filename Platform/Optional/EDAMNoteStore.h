@@ -17,8 +17,7 @@ namespace EDAMError {
 enum Code : qint64 {
     /// The service knows no such item.
     NotFound = -1,
-    /// Nothing came back, or no answer to the call. The underlying error tells why; isCancelled() is true of
-    /// it
+    /// Nothing came back, or no answer to the call. The underlying error tells why; its isCancelled() is true
     /// where the progress was cancelled.
     NoAnswer = -2,
 
@@ -41,10 +40,10 @@ enum Code : qint64 {
 /// is what sending asks of a store, and is made of these calls.
 ///
 /// Records (notebooks, notes, resources, tags, filters) are maps with the interface's own field names. What
-/// is absent is not sent, and was not sent. Texts are QString, "binary" is QByteArray, "i64" and times
-/// (milliseconds since 1970) are qint64, smaller numbers int, lists and sets QVariantList, records
-/// QVariantMap. Fields that the interface doesn't have are an error in a record to be sent, and left out of
-/// one that came. Byte arrays aren't copied on their way out.
+/// is absent is not sent, and was not sent. Texts are QString, "binary" is QByteArray, whole numbers and
+/// times (milliseconds since 1970) are qint64, lists and sets QVariantList, records QVariantMap. Fields that
+/// the interface doesn't have are an error in a record to be sent, and left out of one that came. Byte arrays
+/// aren't copied on their way out.
 ///
 /// Calls block until the service has answered, and may come from any thread, several at a time. They answer
 /// nothing and fill the error when they fail, whatever the reason; they throw nothing. The progress may be

@@ -1,9 +1,9 @@
 """What the made-up services have in common.
 
 A service is a file beside this one with a class Service: `hosts` names the real hosts that it answers for, `tokens` and
-`page_size` are set by the server's "control", and answer(request) gives status, headers and content: a dictionary or
-list for JSON, a text for plain text, or bytes, which may be a tuple of pieces. It is asked by one thread at a time, and
-may raise a Refusal instead.
+`page_size` are set by the server's "control", `requests` is the server's log, which it may add to, and answer(request)
+gives status, headers and content: a dictionary or list for JSON, a text for plain text, or bytes, which may be a tuple of
+pieces. It is asked by one thread at a time, and may raise a Refusal instead.
 """
 import base64, hashlib, json, urllib.parse
 

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Platform/Files/MappedFile.h"
+#include "Platform/Optional/EDAMNoteStore.h"
+
+// The markup of notes, which is a kind of XML, and HTML.
+
+/// A note document with the body given.
+QString noteDocument(const QString &body);
+/// The text itself if it is well-formed markup; else the markup that shows it as it stands.
+QString noteBodyFromText(const QString &text);
+/// The note document for any text: itself, if it is one.
+QString noteDocumentFromText(const QString &text);
+
+/// The note as a page with its media inside. Null, with the error of the call that failed; null without one
+/// for a note that can't be read as markup.
+QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error);
+/// Takes the frame of such a page off; other texts stay.
+MappedFile contentsWithoutHTMLFrame(const MappedFile &contents);
