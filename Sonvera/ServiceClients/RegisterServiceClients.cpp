@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
+#include "Sonvera/ServiceClients/Evernote/EvernoteSession.h"
 #include "Sonvera/ServiceClients/GoogleDriveClient.h"
 #include "Sonvera/ServiceClients/OneDriveClient.h"
 
@@ -10,5 +11,7 @@ void registerServiceClients() {
     registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
     registry.add(QStringLiteral("GoogleDriveClient"), [] { return std::make_shared<GoogleDriveClient>(); });
     registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
+    registry.add(QStringLiteral("EvernoteSession"), [] { return EvernoteSession::sharedSession(); });
+    registerCredentialClasses();
     KTNSFileManagerOneDrive::registerTransferService();
 }

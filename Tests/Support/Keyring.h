@@ -3,6 +3,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Settings/Secrets.h"
 
+#include <algorithm>
 #include <map>
 
 /// Can be locked, and can keep callers waiting.
@@ -23,10 +24,11 @@ public:
     Result find(const Attributes &attributes, QList<Item> *found) override {
         if (!enter())
             return Result::Unreachable;
-        if (!items.contains(attributes.toStdMap()))
-            return Result::NotFound;
-        *found = {{attributes, items[attributes.toStdMap()]}};
-        return Result::Done;
+        found->clear();
+        for (const auto &[stored, secret] : items)
+            if (has(stored, attributes))
+                found->append({Attributes(stored), secret});
+        return found->isEmpty() ? Result::NotFound : Result::Done;
     }
     Result update(const Attributes &attributes, const QByteArray &secret, const Attributes &) override {
         if (!enter())
@@ -39,10 +41,16 @@ public:
     Result remove(const Attributes &attributes) override {
         if (!enter())
             return Result::Unreachable;
-        return items.erase(attributes.toStdMap()) ? Result::Done : Result::NotFound;
+        return std::erase_if(items, [&](const auto &item) { return has(item.first, attributes); })
+                   ? Result::Done
+                   : Result::NotFound;
     }
 
 private:
+    static bool has(const std::map<QString, QString> &stored, const Attributes &attributes) {
+        const auto wanted = attributes.toStdMap();
+        return std::includes(stored.begin(), stored.end(), wanted.begin(), wanted.end());
+    }
     bool enter() {
         ++calls;
         if (Semaphore *waited = gate)

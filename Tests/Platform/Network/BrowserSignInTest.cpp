@@ -2,6 +2,7 @@
 #include "Platform/Network/BrowserSignIn.h"
 
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Tests/Support/Browse.h"
 #include "Tests/Support/CloudServer.h"
 
 #include <gtest/gtest.h>
@@ -9,21 +10,6 @@
 #include "Tests/Support/QtPrinters.h"
 
 namespace {
-/// What a browser gets for an address, in the end.
-QByteArray browse(const QString &address) {
-    QByteArray page;
-    Semaphore ended;
-    HttpTransfer::create(
-        {.request = {.url = Url::fromString(address)}}, {.finished =
-                                                                [&](const Error &, const QByteArray &data) {
-                                                                    page = data;
-                                                                    ended.signal();
-                                                                }})
-        ->resume();
-    ended.wait();
-    return page;
-}
-
 class BrowserSignInTest : public testing::Test {
 protected:
     void start(const std::function<void(const QString &page)> &browser) {
