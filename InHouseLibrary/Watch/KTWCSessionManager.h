@@ -2,10 +2,12 @@
 
 #include "InHouseLibrary/Foundation/Collections/KTNSThreadSafeCollections.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Optional/WatchSession.h"
 
 #include <QSet>
 
+class AnsweredCommands;
 class KTWCSessionManager;
 
 inline const QString KTWCSessionManagerErrorDomain = QStringLiteral("KTWCSessionManagerErrorDomain");
@@ -23,8 +25,10 @@ inline const QString KTWCSessionManagerRequestReplyKey = QStringLiteral("req");
 /// Why a command failed, in replies.
 inline const QString KTWCSessionManagerErrorMessageKey = QStringLiteral("error");
 
-/// In the application context.
+// In the application context.
 inline const QString KTWCSessionManagerContextSettingsKey = QStringLiteral("settings");
+/// The keys of settings that have no value, since property lists know no null value.
+inline const QString KTWCSessionManagerContextUnsetKey = QStringLiteral("unset");
 
 /// Knows the commands that arrive, and the files. Every operation is optional, and but for the last two they
 /// are called on the session's thread.
@@ -41,9 +45,10 @@ public:
         const QVariant & /*parameters*/, const Reply & /*reply*/) {
         return false;
     }
-    /// The file goes after this call, unless it was moved away. Answers false when it has no use for it.
+    /// The file goes after this call, unless it was moved away. Answers false when it has no use for it, and
+    /// then leaves the reply alone. That one is empty when the sender waits for nothing.
     virtual bool sessionManagerProcessFile(
-        const Manager &, const Url & /*file*/, const QVariantMap & /*metadata*/) {
+        const Manager &, const Url & /*file*/, const QVariantMap & /*metadata*/, const Reply & /*reply*/) {
         return false;
     }
     /// The whole context, after its settings were taken over.
@@ -105,10 +110,13 @@ public:
     /// Now if possible, else whenever it is. It runs once at most, and the reply comes once, on the main
     /// thread, however long that takes. The progress ends after it; cancelling ends the wait with an error
     /// that isCancelled().
-    KTNSProgress::Pointer sendCommand(
-        const QString &command, const QVariant &parameters, const Reply &withReply);
-    /// The file must stay as it is until the progress has ended.
+    KTNSProgress::Pointer sendCommand(const QString &command, const QVariant &parameters,
+        const Reply &withReply, const std::shared_ptr<DispatchQueue> &replyQueue = DispatchQueue::main());
+    /// The file must stay as it is until the progress has ended, which it does with the delivery.
     KTNSProgress::Pointer transferFile(const Url &file, const QVariantMap &metadata);
+    /// The same, for those who must know what became of the file there. The progress ends after the reply.
+    KTNSProgress::Pointer transferFile(const Url &file, const QVariantMap &metadata, const Reply &withReply,
+        const std::shared_ptr<DispatchQueue> &replyQueue = DispatchQueue::main());
 
     /// The settings that this side pushes, and the only ones that it takes over from the other.
     QStringList transferableUserDefaultsKeys() const;
@@ -131,6 +139,7 @@ public:
 
     void processMessage(const QVariantMap &message, const WatchSession::Reply &reply);
     void processUserInfo(const QVariantMap &userInfo);
+    void processUserInfoMessage(const QVariantMap &message, const Reply &reply);
     void processCommand(const QString &command, const QVariant &parameters, const Reply &reply);
     void processFile(const Url &file, const QVariantMap &metadata);
     void processContext(const QVariantMap &context);
@@ -147,7 +156,34 @@ public:
     void sessionDidFinishFileTransfer(
         const std::shared_ptr<WatchFileTransfer> &transfer, const Error &error) override;
 
+    KTWCSessionManager();
+    ~KTWCSessionManager() override;
+
 private:
+    using Progresses = KTNSThreadSafeMutableDictionary<const WatchTransfer *, KTNSProgress::Pointer>;
+
+    /// Null unless something can be sent, now or later.
+    std::shared_ptr<WatchSession> availableSession() const;
+    std::shared_ptr<WatchSession> reachableSession() const;
+    void expectReply(const QString &identifier, const KTNSProgress::Pointer &progress, const Reply &reply,
+        const std::shared_ptr<DispatchQueue> &replyQueue);
+    void endRequest(const QString &identifier, const QVariantMap &answer, const Error &error);
+    void endWithTransfer(const QString &identifier, const KTNSProgress::Pointer &request,
+        const KTNSProgress::Pointer &transfer);
+    static void followTransfer(
+        const KTNSProgress::Pointer &progress, const std::shared_ptr<WatchTransfer> &transfer);
+    static void endTransfer(const KTNSProgress::Pointer &progress, const Error &error);
+    Reply replyToRequest(const QVariantMap &request);
+    QVariantMap settingsToTransfer();
+
     std::shared_ptr<WatchSession> m_session;
     std::atomic<bool> m_available = false;
+    KTNSThreadSafeMutableArray<Block> m_activationHandlers;
+    Progresses m_fileTransferProgresses, m_infoTransferProgresses;
+    /// The requests that await their answer, by identifier.
+    KTNSThreadSafeMutableDictionary<QString, Reply> m_transferHandlers;
+    const std::shared_ptr<AnsweredCommands> m_answeredCommands;
+    // Guarded by the monitor.
+    std::weak_ptr<KTWCSessionManagerDelegate> m_delegate;
+    QStringList m_transferableUserDefaultsKeys;
 };
