@@ -232,7 +232,8 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
     if (cleanedPath.isEmpty())
         return end(true);
 
-    Url folder = files->URLForURLWithDisplayNames(account->serviceURL(), true);
+    Error listingError;
+    Url folder = files->URLForURLWithDisplayNames(account->serviceURL(), true, &listingError);
     if (folder.lastPathComponent() != u"/")
         folder = folder.deletingLastPathComponent().appendingPathComponent(folder.lastPathComponent());
     Error error;
@@ -242,6 +243,9 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
     } else {
         if (error)
             return end(false, error);
+        // It may be there, by an identifier that couldn't be looked up.
+        if (listingError && files->areFileNamesGloballyUnique())
+            return end(false, listingError);
         folder = files->urlForCreatingDirectoryAtURL(folder, true, {}, &error);
         if (!folder)
             return end(false, error);

@@ -121,8 +121,9 @@ public:
     // Stores that address items by identifiers show readable names, and need them turned back.
 
     /// The same item's URL made of addressing names. From the first component that isn't found, all stay as
-    /// they are. With `containsFileNames`, components may be addressing names, too.
-    Url URLForURLWithDisplayNames(const Url &url, bool containsFileNames);
+    /// they are; so they do below a folder that can't be listed, and then there is an error. With
+    /// `containsFileNames`, components may be addressing names, too.
+    Url URLForURLWithDisplayNames(const Url &url, bool containsFileNames, Error *error = nullptr);
     /// Null when the folder has no such item; also, then with an error, when it can't be listed.
     Url URLForURLWithDisplayNameAsLastComponent(const Url &url, Error *error = nullptr);
     Url URLWithDisplayNamesForURL(const Url &url);

@@ -39,14 +39,14 @@ QStringList namesOf(const QString &key, const KTNSFileManager::AttributesList &i
 }
 } // namespace
 
-Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFileNames) {
+Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFileNames, Error *error) {
     Url current = KT_URLReplacingPath(url, {});
     bool isResolved = true;
     for (const QString &component : url.pathComponents()) {
         if (component == "/")
             continue;
         AttributesList items;
-        isResolved = isResolved && contentsOfDirectoryAtURL(current, nullptr, &items);
+        isResolved = isResolved && contentsOfDirectoryAtURL(current, error, &items);
         qsizetype index = -1;
         for (const QString &key : {KTNSFileDisplayName, KTNSFileName}) {
             if (isResolved && index < 0 && (key == KTNSFileDisplayName || containsFileNames))

@@ -1,5 +1,6 @@
 #include "Sonvera/ServiceClients/DropboxClient.h"
 
+#include "Sonvera/ServiceClients/FileHashes.h"
 #include "Sonvera/ServiceClients/PieceUpload.h"
 
 #include <QDateTime>
@@ -151,11 +152,28 @@ QVariantMap DropboxClient::upload(const CloudUpload &upload, Error *error, const
     const qint64 size = static_cast<qint64>(source.size());
     progress->setTotalUnitCount(size);
     const QVariantMap commit = commitOf(upload);
-    if (size > largestSingleUpload)
-        return uploadInPieces(commit, source.lastingPath(), size, error, progress);
+    Error reason;
+    const QVariantMap sent = size > largestSingleUpload
+                                 ? uploadInPieces(commit, source.lastingPath(), size, &reason, progress)
+                                 : uploadAtOnce(commit, source.lastingPath(), size, &reason, progress);
+    if (!reason)
+        return sent;
+    if (mayPass(reason)) {
+        // The file may have arrived, and only the answer was lost.
+        const QVariantMap there = information(pathOf(upload.item), nullptr, progress);
+        const QString hash = there["content_hash"].toString();
+        if (!hash.isEmpty() && hash == dropboxContentHash(source))
+            return there;
+    }
+    fail(error, reason);
+    return {};
+}
+
+QVariantMap DropboxClient::uploadAtOnce(
+    const QVariantMap &commit, const QString &path, qint64 size, Error *error, const Progress &progress) {
     ServiceRequest request = contentRequest(QStringLiteral("upload"), commit);
     request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
-    request.body = {{.file = source.lastingPath(), .length = static_cast<quint64>(size)}};
+    request.body = {{.file = path, .length = static_cast<quint64>(size)}};
     request.bytesBefore = 0;
     return file(m_connection->send(request, error, progress).json());
 }

@@ -40,6 +40,8 @@ private:
     std::optional<QVariantMap> ask(
         const QString &route, const QVariantMap &arguments, Error *error, const Progress &progress);
     ServiceRequest contentRequest(const QString &route, const QVariantMap &arguments) const;
+    QVariantMap uploadAtOnce(
+        const QVariantMap &commit, const QString &file, qint64 size, Error *error, const Progress &progress);
     QVariantMap uploadInPieces(
         const QVariantMap &commit, const QString &file, qint64 size, Error *error, const Progress &progress);
 

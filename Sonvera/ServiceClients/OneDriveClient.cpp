@@ -1,5 +1,6 @@
 #include "Sonvera/ServiceClients/OneDriveClient.h"
 
+#include "Sonvera/ServiceClients/FileHashes.h"
 #include "Sonvera/ServiceClients/PieceUpload.h"
 
 #include <QDateTime>
@@ -54,7 +55,7 @@ void OneDriveClient::open(const CloudAccess &access) {
 }
 
 QString OneDriveClient::address(const CloudItem &item) const {
-    return address(item.folder) + ":/" + encoded(item.name) + ":/";
+    return address(item.folder) + ":/" + encoded(item.name);
 }
 
 QString OneDriveClient::conflictOption() const {
@@ -185,7 +186,7 @@ bool OneDriveClient::remove(const QString &item, Error *error, const Progress &p
 }
 
 QString OneDriveClient::lastingUploadAddress(const CloudUpload &upload, qint64 size) const {
-    return upload.replacing.isEmpty() && size <= largestSingleUpload ? address(upload.item) + "content"
+    return upload.replacing.isEmpty() && size <= largestSingleUpload ? address(upload.item) + ":/content"
                                                                      : QString();
 }
 
@@ -210,28 +211,29 @@ QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, cons
         return {};
     const qint64 size = static_cast<qint64>(source.size());
     progress->setTotalUnitCount(size);
-    if (size <= largestSingleUpload) {
-        ServiceRequest request = {
-            .http = {.url = Url::fromString(address(upload.item) + "content?" + conflictOption() +
-                                            (upload.replacing.isEmpty() ? "=fail" : "=replace")),
-                .method = QStringLiteral("PUT")},
-            .body = {{.file = source.lastingPath(), .length = static_cast<quint64>(size)}},
-            .bytesBefore = 0};
-        request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
-        Error refusal;
-        const ServiceAnswer answer = m_connection->send(request, &refusal, progress);
-        if (!refusal)
-            return answer.json();
-        // Where this service draws the line, only it knows.
-        if (!refusal.is(CloudClientErrorDomain, 413)) {
-            fail(error, refusal);
-            return {};
-        }
-    }
     Error reason;
-    QVariantMap item = uploadInPieces(upload, source.lastingPath(), size, &reason, progress);
-    if (reason.is(CloudClientErrorDomain, 404)) {
-        // A session may end before the file does.
+    QVariantMap item;
+    // Where this service draws the line, only it knows.
+    bool isTooLarge = size > largestSingleUpload;
+    if (!isTooLarge) {
+        item = uploadAtOnce(upload, source.lastingPath(), size, &reason, progress);
+        isTooLarge = reason.is(CloudClientErrorDomain, 413);
+    }
+    if (isTooLarge) {
+        reason = {};
+        item = uploadInPieces(upload, source.lastingPath(), size, &reason, progress);
+    }
+    // A session ends with the file, but it may end before.
+    const bool hasSessionEnded = isTooLarge && reason.is(CloudClientErrorDomain, 404);
+    if (hasSessionEnded || mayPass(reason)) {
+        // The file may have arrived, and only the answer was lost.
+        const QVariantMap there =
+            ask(QStringLiteral("GET"), address(upload.item), {}, nullptr, progress).value_or(QVariantMap());
+        const QString hash = there["file"].toMap()["hashes"].toMap()["quickXorHash"].toString();
+        if (!hash.isEmpty() && hash == quickXorHash(source))
+            return there;
+    }
+    if (hasSessionEnded) {
         reason = {};
         item = uploadInPieces(upload, source.lastingPath(), size, &reason, progress);
     }
@@ -240,13 +242,25 @@ QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, cons
     return item;
 }
 
+QVariantMap OneDriveClient::uploadAtOnce(
+    const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress) {
+    ServiceRequest request = {
+        .http = {.url = Url::fromString(address(upload.item) + ":/content?" + conflictOption() +
+                                        (upload.replacing.isEmpty() ? "=fail" : "=replace")),
+            .method = QStringLiteral("PUT")},
+        .body = {{.file = file, .length = static_cast<quint64>(size)}},
+        .bytesBefore = 0};
+    request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+    return m_connection->send(request, error, progress).json();
+}
+
 QVariantMap OneDriveClient::uploadInPieces(
     const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress) {
     const QVariantMap item = {
         {"name", upload.item.name}, {conflictOption(), upload.replacing.isEmpty() ? "fail" : "replace"}};
-    const auto begun =
-        ask(QStringLiteral("POST"), address(upload.item) + action(QStringLiteral("createUploadSession")),
-            QVariantMap{{"item", item}}, error, progress);
+    const auto begun = ask(QStringLiteral("POST"),
+        address(upload.item) + ":/" + action(QStringLiteral("createUploadSession")),
+        QVariantMap{{"item", item}}, error, progress);
     if (!begun)
         return {};
     // It holds a right of its own.

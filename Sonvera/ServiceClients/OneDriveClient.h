@@ -45,7 +45,7 @@ protected:
 
 private:
     QString address(const QString &item) const { return m_addresses.api + u'/' + item; }
-    /// Of a new item, without what is to be done there.
+    /// Of an item by its name, whether or not it's there.
     QString address(const CloudItem &item) const;
     /// A site's own actions have a prefix.
     QString action(const QString &name) const { return m_isSite ? QStringLiteral("oneDrive.") + name : name; }
@@ -58,6 +58,8 @@ private:
     /// What names a folder as a new place; empty after a failure.
     QVariantMap referenceTo(const QString &folder, Error *error, const Progress &progress);
     QVariantMap waitForCopy(const QString &monitor, Error *error, const Progress &progress);
+    QVariantMap uploadAtOnce(
+        const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress);
     QVariantMap uploadInPieces(
         const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress);
 

@@ -7,12 +7,6 @@
 
 namespace {
 constexpr int mostTries = 6;
-
-bool mayPass(const Error &error) {
-    return error.domain() == CloudClientErrorDomain
-               ? error.code() >= 500
-               : error.domain() == UrlErrorDomain && !error.isCancelled();
-}
 } // namespace
 
 bool PieceUpload::run(Error *error, const CloudClient::Progress &progress) const {

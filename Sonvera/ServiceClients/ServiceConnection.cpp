@@ -89,6 +89,12 @@ QVariantMap ServiceAnswer::json() const {
     return QJsonDocument::fromJson(data).toVariant().toMap();
 }
 
+bool mayPass(const Error &error) {
+    return error.domain() == CloudClientErrorDomain
+               ? error.code() >= 500
+               : error.domain() == UrlErrorDomain && !error.isCancelled();
+}
+
 bool ServiceConnection::wait(double seconds, Error *error, const CloudClient::Progress &progress) {
     const auto over = std::make_shared<Semaphore>();
     const Timer timer = MainLoop::shared().after(seconds, [over] { over->signal(); });

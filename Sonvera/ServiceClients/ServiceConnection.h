@@ -25,6 +25,10 @@ struct ServiceAnswer {
     QVariantMap json() const;
 };
 
+/// Whether a failure says nothing about the request itself: made again, it may be done, and it may have been
+/// done already.
+bool mayPass(const Error &error);
+
 /// The way from a client to its service: adds the login, renews it once when the service refuses it, and
 /// waits where the service asks for a pause, with all requests of the account. Blocks; may be used from any
 /// thread.

@@ -1,7 +1,7 @@
 """Dropbox, API version 2."""
 import json, re, time
 
-from service import Refusal, Tokens, contents, size_of
+from service import Refusal, Tokens, contents, dropbox_hash, size_of
 
 LARGEST_BODY = 157286400
 CATEGORIES = {"image": "jpg jpeg png gif", "document": "txt doc docx", "pdf": "pdf", "spreadsheet": "xls xlsx",
@@ -230,7 +230,8 @@ class Service:
             return None, {".tag": "conflict", "conflict": {".tag": "file"}}
         self.count += 1
         item = self.new_item(path, **{".tag": "file", "size": size_of(pieces), "rev": f"{self.count:09x}",
-            "client_modified": modified, "server_modified": self.now(), "is_downloadable": True, "pieces": pieces})
+            "client_modified": modified, "server_modified": self.now(), "is_downloadable": True,
+            "content_hash": dropbox_hash(pieces), "pieces": pieces})
         return item, None
 
     def upload(self, arguments, request):

@@ -4,7 +4,7 @@ Ann's drive is the only one. It is reached as hers, by its identifier, and as th
 """
 import datetime, re, urllib.parse
 
-from service import Refusal, Tokens, contents, size_of
+from service import Refusal, Tokens, contents, quick_xor_hash, size_of
 
 GRAPH, SITE, SIGN_IN = "graph.microsoft.com", "contoso.sharepoint.com", "login.microsoftonline.com"
 # Where files and sessions lie: these addresses hold a right of their own.
@@ -74,6 +74,8 @@ class Service:
         if "folder" in item:
             answer["folder"] = {"childCount": len(self.inside(item))}
         answer["size"] = size_of(item.get("pieces", ()))
+        if "file" in item:
+            answer["file"] = {**item["file"], "hashes": {"quickXorHash": quick_xor_hash(item["pieces"])}}
         return answer
 
     def is_inside(self, item, folder):

@@ -89,6 +89,31 @@ def size_of(pieces):
     return sum(map(len, pieces))
 
 
+def dropbox_hash(pieces):
+    blocks = (memoryview(piece)[place:place + (4 << 20)] for piece in joined(pieces, 4 << 20)
+        for place in range(0, len(piece), 4 << 20))
+    return hashlib.sha256(b"".join(hashlib.sha256(block).digest() for block in blocks)).hexdigest()
+
+
+def quick_xor_hash(pieces):
+    """Each byte goes 11 bits further into a ring of 160 bits, and the length into its end."""
+    unit, total = 160 << 12, 0
+    for piece in joined(pieces, unit):
+        for place in range(0, len(piece), unit):
+            total ^= int.from_bytes(piece[place:place + unit], "little")
+    ring = 0
+    for index, byte in enumerate(total.to_bytes(unit, "little")):
+        if byte:
+            ring ^= byte << index * 11 % 160
+    ring = ring & (1 << 160) - 1 ^ ring >> 160 ^ size_of(pieces) << 96
+    return base64.b64encode(ring.to_bytes(20, "little")).decode()
+
+
+def joined(pieces, unit):
+    """As pieces that end at a multiple of the unit, but for the last."""
+    return pieces if all(len(piece) % unit == 0 for piece in pieces[:-1]) else (b"".join(pieces),)
+
+
 def contents(request, pieces, headers={}):
     """A file's bytes, or the stretch that the request names."""
     size = size_of(pieces)

@@ -63,6 +63,19 @@ TEST_F(DropboxTest, GoesOnWithALargeFileWhereItStopped) {
     EXPECT_EQ(requests.filter("/append_v2").size(), 2 + 2 + 2);
 }
 
+TEST_F(DropboxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
+    const Url url = root.appendingPathComponent("memo");
+    const QVariantMap lost = {{"on", "content.dropboxapi.com/2/files/upload"}, {"lost", true}};
+    offMainThread([&] {
+        Error error;
+        server->control("fault", lost);
+        EXPECT_TRUE(store->createFileAtURL(url, MappedFile(QByteArray(5 << 20, 'a')), {}, &error))
+            << error.localizedDescription().toStdString();
+        server->control("fault", lost);
+        EXPECT_FALSE(store->createFileAtURL(url, MappedFile("other"), {}, &error));
+    });
+}
+
 TEST_F(DropboxTest, ReplacesARevisionAndKeepsWhatOthersHaveWritten) {
     const Url url = root.appendingPathComponent("file");
     offMainThread([&] {

@@ -139,6 +139,24 @@ TEST_F(OneDriveTest, SendsInPiecesWhatIsTooLargeAndGoesOnWhereItStopped) {
     });
 }
 
+TEST_F(OneDriveTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
+    const QString upload = graph + "me/drive/items/root:/", session = "storage.live.com/session/";
+    const QByteArray contents = QByteArray(1000, 'a') + "memo";
+    offMainThread([&] {
+        Error error;
+        server->control("fault", {{"on", upload}, {"lost", true}});
+        EXPECT_TRUE(store->createFileAtURL(at("small"), MappedFile(contents), {}, &error))
+            << error.localizedDescription().toStdString();
+        server->control("fault", {{"on", upload}, {"status", 413}});
+        server->control("fault", {{"on", session}, {"lost", true}});
+        EXPECT_TRUE(store->createFileAtURL(at("large"), MappedFile(contents), {}, &error))
+            << error.localizedDescription().toStdString();
+        // Another one is no reason to believe that.
+        server->control("fault", {{"on", upload}, {"lost", true}});
+        EXPECT_FALSE(store->createFileAtURL(at("small"), MappedFile("other"), {}, &error));
+    });
+}
+
 TEST_F(OneDriveTest, TakesNoFailedCopyForOne) {
     offMainThread([&] {
         const Url first = store->urlForCreatingFileAtURL(at("first"), MappedFile("first"));

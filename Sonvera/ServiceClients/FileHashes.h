@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Platform/Files/DiskFile.h"
+
+// What services say of a file's contents, to know it without fetching it. Null when it can't be read.
+
+QString dropboxContentHash(const DiskFile &file);
+/// The "quickXorHash" of OneDrive and SharePoint.
+QString quickXorHash(const DiskFile &file);
