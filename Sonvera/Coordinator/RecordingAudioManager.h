@@ -10,6 +10,7 @@
 
 class RecordingAudioManager;
 class SleepInhibitor;
+struct UserActivity;
 
 /// In the user info of an error.
 inline const QString RecoverySuggestionKey = QStringLiteral("NSLocalizedRecoverySuggestion");
@@ -137,6 +138,10 @@ public:
     void setLocked(bool isLocked);
 
     QVariant valueForKey(const QString &key) const override;
+
+    /// Plays, records, pauses or skips, if that is what the activity says and the mode allows; only while the
+    /// user lets other devices control the program.
+    void performAudioUserActivity(const UserActivity &activity);
 
     // KTAVAudioRecorderDelegate
     void audioRecorderDidFinishRecording(KTAVAudioRecorder *, bool) override {}

@@ -4,6 +4,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Coordinator/RemoteControl.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <cmath>
@@ -189,6 +190,25 @@ bool RecordingAudioManager::setSpeedMultiplier(double speed) {
 void RecordingAudioManager::setLocked(bool isLocked) {
     m_remoteControl->setLocked(isLocked);
     updateNowPlayingInfo();
+}
+
+void RecordingAudioManager::performAudioUserActivity(const UserActivity &activity) {
+    const auto is = [&](const QString &partialType) {
+        return UserActivityManager::isActivityOfPartialType(activity, partialType);
+    };
+    if (!UserDefaults::isRemoteControlButtonsEnabled())
+        return;
+    if (is(m_mode == RecordingMode ? UserActivityManagerPartialTypeRecord
+                                   : UserActivityManagerPartialTypePlay)) {
+        if (m_remoteControl->mayStart())
+            start();
+    } else if (is(UserActivityManagerPartialTypePause)) {
+        pause();
+    } else if (is(UserActivityManagerPartialTypePrevious)) {
+        m_remoteControl->previous();
+    } else if (is(UserActivityManagerPartialTypeNext)) {
+        m_remoteControl->next();
+    }
 }
 
 void RecordingAudioManager::updateNowPlayingInfo() {

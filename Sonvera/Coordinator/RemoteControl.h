@@ -32,6 +32,7 @@ public:
         if (isLocked != std::exchange(m_isLocked, isLocked))
             m_goesOn = m_manager.isRunning();
     }
+    bool mayStart() const { return !m_isLocked || m_goesOn || m_manager.isOpenForRecording(); }
 
     void play() override {
         if (!isSecondPress() && mayStart())
@@ -73,8 +74,6 @@ private:
             return previous();
         }
     }
-
-    bool mayStart() const { return !m_isLocked || m_goesOn || m_manager.isOpenForRecording(); }
 
     /// Where the user has set so, that begins a new memo.
     bool isSecondPress() {

@@ -20,6 +20,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Values.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Import/StorageImport.h"
 #include "Sonvera/Information/MessagesViewController.h"
@@ -41,6 +42,7 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QDir>
@@ -393,14 +395,10 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     if (!url.scheme().startsWith(u"sonvera", Qt::CaseInsensitive))
         return false;
     const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
-    if (parts == QStringList{u"create"_qs}) {
-        MainLoop::shared().post([this] { beginNewMemo(); });
-        return true;
-    }
-    if (parts == QStringList{u"memos"_qs}) {
-        m_lock->whenUnlocked([this] { m_screens->showMemoList(); });
-        return true;
-    }
+    if (parts == QStringList{u"create"_qs})
+        return continueUserActivity(UserActivityManager::createRecordingActivity());
+    if (parts == QStringList{u"memos"_qs})
+        return continueUserActivity(UserActivityManager::listActivity());
     if (parts == QStringList{u"export"_qs} && SendScreen::isAvailable()) {
         m_lock->whenUnlocked([this] {
             if (const auto memo = m_screens->detailViewController()->recording())
@@ -415,7 +413,38 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         memo = m_list->recordingForFileName(parts.back());
     if (!memo)
         return false;
-    showMemo(memo, true);
+    showMemo([this, memo] { m_screens->presentRecordingAndStartPlaying(memo, true); });
+    return true;
+}
+
+bool SonveraAppDelegate::continueUserActivity(const UserActivity &activity) {
+    using namespace UserActivityManager;
+    if (isActivityAudioActivity(activity)) {
+        m_coordinator->performAudioUserActivity(activity);
+        return true;
+    }
+    if (isActivityOfPartialType(activity, UserActivityManagerPartialTypeCreateRecording)) {
+        MainLoop::shared().post([this] { beginNewMemo(); });
+        return true;
+    }
+    if (isActivityOfPartialType(activity, UserActivityManagerPartialTypeListRecordings)) {
+        m_lock->whenUnlocked([this] { m_screens->showMemoList(); });
+        return true;
+    }
+    if (!isActivityOfPartialType(activity, UserActivityManagerPartialTypeOpenUID))
+        return false;
+    const auto memo = m_list->recordingForUid(uidOfOpenUIDActivity(activity));
+    if (!memo)
+        return false;
+    showMemo([this, memo, userInfo = activity.userInfo] {
+        if (userInfo.value(UserActivityManagerActivityEditing).toBool())
+            m_screens->presentRecordingAndStartRecording(memo, false);
+        else
+            m_screens->presentRecordingAndStartPlaying(memo, false);
+        const QVariant position = userInfo.value(UserActivityManagerActivityPosition);
+        if (isNumber(position))
+            m_coordinator->setPosition(std::min(position.toDouble(), memo->duration()));
+    });
     return true;
 }
 
@@ -445,13 +474,13 @@ void SonveraAppDelegate::noticeWasOpened(const QVariantMap &userInfo) {
     if (KTSCommandDoSetNotification::executeActionInNotification(userInfo, {m_screens->rootViewController()}))
         return;
     if (const auto memo = m_list->recordingForUid(NotificationManager::uidFromUserInfo(userInfo)))
-        showMemo(memo, false);
+        showMemo([this, memo] { m_screens->presentRecordingAndStartPlaying(memo, false); });
 }
 
-void SonveraAppDelegate::showMemo(const Recording::Pointer &memo, bool startsPlaying) {
-    m_lock->whenUnlocked([this, memo, startsPlaying] {
+void SonveraAppDelegate::showMemo(std::function<void()> show) {
+    m_lock->whenUnlocked([this, show = std::move(show)] {
         // Any page may hold a link to a memo: a recording goes on.
         if (m_screens->isRecordingControllerHidden())
-            m_screens->presentRecordingAndStartPlaying(memo, startsPlaying);
+            show();
     });
 }

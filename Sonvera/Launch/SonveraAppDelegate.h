@@ -7,6 +7,7 @@
 
 class ApplicationLock;
 class RootViewControllerManager;
+struct UserActivity;
 
 /// The running application: its launch, its window, its end, and all that is opened in it. Main thread only.
 class SonveraAppDelegate : public Object {
@@ -20,6 +21,9 @@ public:
     void open(const QString &folder, const QStringList &arguments);
     /// Answers whether it's one that the application understands.
     bool openURL(const Url &url);
+    /// The same for what the user was doing elsewhere: a new memo, the list, a memo at its position, or what
+    /// plays and records.
+    bool continueUserActivity(const UserActivity &activity);
     /// A new memo, recording at once. Waits for the others, among which it needs a place.
     void startAutoRecord();
 
@@ -36,7 +40,8 @@ private:
     void joinTakes();
     void importFiles(const QList<Url> &files);
     void noticeWasOpened(const QVariantMap &userInfo);
-    void showMemo(const Recording::Pointer &memo, bool startsPlaying);
+    /// When the lock is open, and unless that would end a recording.
+    void showMemo(std::function<void()> show);
     void applySettings();
     void serveMemos();
     void didEnterBackground();

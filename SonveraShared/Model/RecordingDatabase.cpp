@@ -546,6 +546,30 @@ QSet<QString> RecordingDatabase::uidsContainingText(
     return uids;
 }
 
+bool RecordingDatabase::writeSnapshot(const QString &path, const QString &copy, Error *error) {
+    const SQLite::Database source = SQLite::openForReading(path, patience);
+    int result = SQLite::errorCode(source.get());
+    if (result != SQLITE_OK)
+        return fail(error, SQLite::errorFor(result, path));
+    {
+        const SQLite::Database target = SQLite::open(copy, patience);
+        result = SQLite::errorCode(target.get());
+        // Nobody needs what a crash leaves of it.
+        SQLite::execute(target.get(), "PRAGMA synchronous=OFF");
+        if (auto *backup = sqlite3_backup_init(target.get(), "main", source.get(), "main")) {
+            sqlite3_backup_step(backup, -1);
+            result = sqlite3_backup_finish(backup);
+        }
+        // One file, without a log beside it.
+        if (result == SQLITE_OK && !SQLite::execute(target.get(), "PRAGMA journal_mode=DELETE"))
+            result = SQLite::errorCode(target.get());
+    }
+    if (result == SQLITE_OK)
+        return true;
+    QFile::remove(copy);
+    return fail(error, SQLite::errorFor(result, copy));
+}
+
 bool RecordingDatabase::compact(Error *error) {
     const std::lock_guard lock(m_mutex);
     return succeeded(

@@ -67,6 +67,10 @@ public:
     /// for one. Cases are told apart as little as in titles. What was found so far when `isCancelled` says
     /// so.
     QSet<QString> uidsContainingText(const QString &text, const std::function<bool()> &isCancelled);
+    /// Writes a database of its own with all that the one at `path` holds at one moment; whoever has that one
+    /// open goes on saving. The same contents make the same file. There must be nothing at `copy` yet, and on
+    /// failure there is nothing.
+    static bool writeSnapshot(const QString &path, const QString &copy, Error *error = nullptr);
     /// Makes the file as small as it can be. Takes long.
     bool compact(Error *error = nullptr);
 

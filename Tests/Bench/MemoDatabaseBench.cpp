@@ -3,6 +3,8 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Bench/Times.h"
 
+#include <QFileInfo>
+#include <QProcess>
 #include <QTemporaryDir>
 
 #include <cstdio>
@@ -74,4 +76,16 @@ int main() {
                          "bookmarksText LIKE '%TALKED ON 77%'") == 111);
     });
     std::printf("A text among 1600 characters each: %.1f ms; LIKE: %.1f ms\n", found, liked);
+
+    const QString copy = home.filePath(QStringLiteral("copy"));
+    const double copied = medianMilliseconds([&] {
+        QFile::remove(copy);
+        expect(RecordingDatabase::writeSnapshot(path, copy));
+    });
+    const double backedUp = medianMilliseconds([&] {
+        QFile::remove(copy);
+        expect(QProcess::execute(QStringLiteral("sqlite3"), {path, QStringLiteral(".backup ") + copy}) == 0);
+    });
+    std::printf("A snapshot of %.1f MB: %.1f ms; sqlite3's .backup: %.1f ms\n",
+        double(QFileInfo(copy).size()) / 1e6, copied, backedUp);
 }

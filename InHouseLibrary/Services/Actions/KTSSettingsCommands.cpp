@@ -1,24 +1,14 @@
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Services/Actions/KTSCommands.h"
+#include "InHouseLibrary/Services/ProtectedSettings.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/Values.h"
 #include "Platform/Settings/Defaults.h"
 
-#include <algorithm>
-
 namespace {
-/// Actions come from outside: they must neither unlock the program, nor let others reach the memos, nor find
-/// out what they'd need for that.
-bool isProtected(const QString &setting) {
-    static const QStringList beginnings{u"ApplicationLockCode"_qs, u"KTNSLockCodesManager"_qs, u"HTTP"_qs,
-        u"KTACAccountStore"_qs, u"FTPServersArray"_qs, u"DefaultSendServer"_qs};
-    return std::ranges::any_of(
-        beginnings, [&](const QString &beginning) { return setting.startsWith(beginning); });
-}
-
 bool setUserDefaults(const KTSCommandCall &, const QString &name, const QString &value) {
     const QString setting = percentDecoded(name);
-    if (setting.isEmpty() || isProtected(setting))
+    if (setting.isEmpty() || isProtectedSetting(setting))
         return false;
     Defaults::standard().set(setting, value.isEmpty() ? QVariant() : QVariant(value));
     return true;
@@ -28,7 +18,7 @@ QVariantList getUserDefaults(const KTSCommandCall &run) {
     QVariantList values;
     for (const QString &name : run.parameters.keys()) {
         const QString setting = percentDecoded(name);
-        const QVariant value = isProtected(setting) ? QVariant() : Defaults::standard().value(setting);
+        const QVariant value = isProtectedSetting(setting) ? QVariant() : Defaults::standard().value(setting);
         if (value.isValid())
             values << value;
     }
@@ -38,7 +28,7 @@ QVariantList getUserDefaults(const KTSCommandCall &run) {
 /// Compares a setting with the text: negative, 0 or positive. Nothing where that makes no sense.
 std::optional<int> compareSetting(const QString &name, const QString &expected) {
     const QString setting = percentDecoded(name);
-    if (isProtected(setting))
+    if (isProtectedSetting(setting))
         return {};
     QVariant stored = Defaults::standard().value(setting);
     if (!stored.isValid())

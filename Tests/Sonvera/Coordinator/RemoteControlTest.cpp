@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include <QCoreApplication>
@@ -123,6 +124,25 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         advance(1);
     }
 
+    // So has the user's own system: each says what it's about.
+    const auto perform = [&](const UserActivity &activity) {
+        coordinator->performAudioUserActivity(activity);
+        MainLoop::shared().runPending();
+        return coordinator->isRunning();
+    };
+    EXPECT_FALSE(perform(UserActivityManager::recordActivity()));
+    UserDefaults::setRemoteControlButtonsEnabled(false);
+    EXPECT_FALSE(perform(UserActivityManager::playActivity()));
+    UserDefaults::setRemoteControlButtonsEnabled(true);
+    EXPECT_TRUE(perform(UserActivityManager::playActivity()));
+    EXPECT_TRUE(perform(UserActivityManager::playActivity()));
+    EXPECT_FALSE(perform(UserActivityManager::pauseActivity()));
+    perform(UserActivityManager::nextActivity());
+    EXPECT_EQ(coordinator->recording(), second);
+    perform(UserActivityManager::previousActivity());
+    EXPECT_EQ(coordinator->recording(), first);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+
     // Behind the lock, what runs goes on, and nothing else begins. Its title isn't told.
     for (const bool goesOn : {false, true}) {
         coordinator->stop();
@@ -130,6 +150,8 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         coordinator->setLocked(true);
         EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"Memo");
         EXPECT_FALSE(playerctl({u"metadata"_qs}).contains(u"xesam:url"));
+        coordinator->pause();
+        EXPECT_EQ(perform(UserActivityManager::playActivity()), goesOn);
         coordinator->pause();
         playerctl({u"play-pause"_qs});
         EXPECT_EQ(coordinator->isRunning(), goesOn);

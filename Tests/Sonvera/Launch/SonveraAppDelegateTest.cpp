@@ -10,6 +10,7 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
 #include "Tests/Support/QtPrinters.h"
@@ -95,6 +96,24 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         EXPECT_EQ(coordinator->isRunning(), plays) << qPrintable(address);
         EXPECT_EQ(list->count(), 1);
     }
+    for (const bool isEditing : {true, false}) {
+        UserActivity activity =
+            UserActivityManager::activityWithPartialType(UserActivityManagerPartialTypeOpenUID);
+        EXPECT_FALSE(delegate->continueUserActivity(activity));
+        UserActivityManager::updateUserActivity(activity, *memo, 7, isEditing);
+        EXPECT_TRUE(delegate->continueUserActivity(activity));
+        EXPECT_EQ(coordinator->mode(),
+            isEditing ? RecordingAudioManager::RecordingMode : RecordingAudioManager::PlayingMode);
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        EXPECT_EQ(coordinator->position(), 7);
+        EXPECT_FALSE(coordinator->isRunning());
+        coordinator->setRecording(nullptr);
+    }
+    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_qs + uid)));
+    EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
+    EXPECT_TRUE(delegate->continueUserActivity(UserActivityManager::pauseActivity()));
+    EXPECT_FALSE(coordinator->isRunning());
+
     QStringList alerts;
     ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts << alert.message; };
     delegate->open(u"/"_qs, {u"smb://host/memo.wav"_qs});

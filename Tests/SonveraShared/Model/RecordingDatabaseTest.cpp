@@ -203,6 +203,56 @@ TEST_F(RecordingDatabaseTest, StartsAnewBesideTheLogOfADeletedOne) {
     EXPECT_EQ(sqlite(u"PRAGMA integrity_check"_qs, other), u"ok"_qs);
 }
 
+TEST_F(RecordingDatabaseTest, ASnapshotIsOfOneMomentAndHoldsNobodyUp) {
+    const auto database = RecordingDatabase::open(path);
+    RecordingRow first = addedRow(*database), second = addedRow(*database);
+    // Several pages.
+    const QString text(20'000, u'x');
+    const auto save = [&](int number) {
+        for (RecordingRow *row : {&first, &second}) {
+            row->duration = number;
+            EXPECT_TRUE(database->updateRow(*row, text + QString::number(number), {}));
+        }
+    };
+    save(0);
+    std::atomic<bool> ends = false;
+    std::thread writer([&] {
+        for (int number = 1; !ends; ++number)
+            save(number);
+    });
+    for (int i = 0; i < 20; ++i) {
+        const QString copy = folder.filePath(u"copy%1"_qs.arg(i));
+        Error error;
+        EXPECT_TRUE(RecordingDatabase::writeSnapshot(path, copy, &error))
+            << qPrintable(error.localizedDescription());
+        EXPECT_EQ(sqlite(u"PRAGMA integrity_check"_qs, copy), u"ok");
+        // The second memo follows the first.
+        EXPECT_EQ(sqlite(u"SELECT count(*), max(playTime)-min(playTime)<=1, "
+                         "min(substr(transcription,20001)=cast(playTime AS INTEGER)) FROM recordings"_qs,
+                      copy),
+            u"2|1|1");
+    }
+    ends = true;
+    writer.join();
+    const auto contents = [&](const QString &name) {
+        EXPECT_TRUE(RecordingDatabase::writeSnapshot(path, folder.filePath(name)));
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QFile::ReadOnly));
+        return file.readAll();
+    };
+    const QByteArray last = contents(u"a"_qs);
+    EXPECT_TRUE(last == contents(u"b"_qs));
+    first.star = 1;
+    EXPECT_TRUE(database->updateRow(first, {}, {}));
+    EXPECT_FALSE(last == contents(u"c"_qs));
+
+    Error error;
+    const QString none = folder.filePath(u"none"_qs), unwritten = folder.filePath(u"unwritten"_qs);
+    EXPECT_FALSE(RecordingDatabase::writeSnapshot(none, unwritten, &error));
+    EXPECT_TRUE(error);
+    EXPECT_FALSE(QFile::exists(none) || QFile::exists(unwritten));
+}
+
 TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
     const auto database = RecordingDatabase::open(path);
     const auto add = [&](const QString &uid, const QString &transcription, const QString &bookmarks) {
