@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/KTNSURI.h"
 #include "InHouseLibrary/Foundation/Collections/KTNSRecentItemList.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
+#include "InHouseLibrary/Watch/WatchClasses.h"
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
 #include "SonveraShared/Audio/AudioSessionAudioSource.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
@@ -14,4 +15,5 @@ void registerSharedClasses() {
     registerAudioDeviceSelector();
     registerBookmarkClasses();
     registerAudioSourceClass();
+    registerWatchClasses();
 }

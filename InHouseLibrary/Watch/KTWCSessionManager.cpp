@@ -20,6 +20,16 @@ Error failure(const QString &text) {
 QString newIdentifier() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
+
+/// Unlike a parent, the progress doesn't end with the step: that may still fail after its last byte.
+void show(const KTNSProgress::Pointer &progress, const KTNSProgress::Pointer &step) {
+    const auto update = whileAlive(progress.get(), [shown = step.get()](KTNSProgress &shows) {
+        shows.setMaxProgress(shown->maxProgress());
+        shows.setCurrentProgress(shown->currentProgress());
+    });
+    const auto observation = std::make_shared<Observation>(step->observe(KTNSProgressKey, update));
+    progress->addProgressListeningBlock([observation, step](const auto &) { observation->end(); });
+}
 } // namespace
 
 KTWCSessionManager::Pointer KTWCSessionManager::sharedManager() {
@@ -229,9 +239,7 @@ KTNSProgress::Pointer KTWCSessionManager::transferFile(const Url &file, const QV
     m_fileTransferProgresses.getInternalDictionaryUsingBlock([&](auto &progresses) {
         const auto transfer = session->transferFile(file, metadata);
         followTransfer(progress, transfer);
-        // Its end is reported by itself, and may be a failure after the last byte.
-        progress->addSyncSubprogress();
-        progress->addSubprogress(KTNSProgress::progressWithNSProgress(transfer->progress()));
+        show(progress, KTNSProgress::progressWithNSProgress(transfer->progress()));
         progresses.insert(transfer.get(), progress);
     });
     return progress;
@@ -274,8 +282,13 @@ void KTWCSessionManager::endRequest(
 /// The request ends with its transfer only where that fails, and takes it back when it is cancelled.
 void KTWCSessionManager::endWithTransfer(
     const QString &identifier, const KTNSProgress::Pointer &request, const KTNSProgress::Pointer &transfer) {
-    request->addSyncSubprogress();
-    request->addSubprogress(transfer);
+    show(request, transfer);
+    request->setProgressProcessorBlock(whileAlive(this, [identifier, transfer](KTWCSessionManager &manager) {
+        manager.endRequest(identifier, {}, Error::cocoa(CocoaError::UserCancelled));
+        transfer->cancel();
+    }));
+    if (request->isCanceled())
+        transfer->cancel();
     transfer->addProgressListeningBlock(
         whileAlive(this, [identifier](KTWCSessionManager &manager, const KTNSProgress::Pointer &ended) {
             const Error error = ended->error();

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Makes known the objects that are shared with the watch, and its files as a store.
+void registerWatchClasses();
