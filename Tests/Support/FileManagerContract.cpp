@@ -71,7 +71,13 @@ private:
     QTemporaryDir folder;
 };
 
-const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
+struct Case {
+    const char *name;
+    void (*run)(Store &);
+    bool needsFolders = true;
+};
+
+const std::vector<Case> cases = {
     {"what is created can be read, listed and described",
         [](Store &store) {
             const QString name = QStringLiteral("メモ é #1 + 50%c.txt");
@@ -107,7 +113,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             EXPECT_FALSE(store.manager->contentsAtURL(created, &store.error, &copy).isNull());
             EXPECT_EQ(FileManager::defaultManager().contentsOfFile(copy), contents);
             EXPECT_TRUE(FileManager::defaultManager().fileExists(source.path()));
-        }},
+        },
+        false},
     {"missing parents are made on demand only",
         [](Store &store) {
             const auto make = [&](const QString &path, bool withParents) {
@@ -137,7 +144,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             EXPECT_EQ(bool(replaced), !store.does(Store::RefusesReplacing));
             EXPECT_EQ(store.read(replaced ? replaced : file), replaced ? "new" : "old");
             EXPECT_EQ(store.readableNames(store.root).size(), count);
-        }},
+        },
+        false},
     {"copies leave the source, moves take it along",
         [](Store &store) {
             const Url folder = store.makeFolder(store.at("folder", true));
@@ -190,7 +198,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
         [](Store &store) {
             KTNSFileManager &manager = *store.manager;
             Url file = store.write(store.at("file"), "text");
-            const Url missing = store.at("missing/item");
+            const bool hasFolders = !store.does(Store::HasNoFolders);
+            const Url missing = store.at(hasFolders ? "missing/item" : "missing");
             const Url source = Url::fromFilePath(store.localFile("text"));
             const auto attributes =
                 QVariantMap{{FileAttribute::modificationDate, QVariant::fromValue(Date())}};
@@ -200,6 +209,7 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                 std::function<bool(const Url &, Error *, const Progress &)> run;
                 /// Habits of stores that refuse it, and of those to which nothing is missing.
                 unsigned refusing = 0, content = 0;
+                bool needsFolders = false;
             };
             const std::vector<Operation> operations = {
                 {"attributes",
@@ -215,7 +225,7 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                         const Url folder = url == file ? store.root : url;
                         return manager.contentsOfDirectoryAtURL(folder, error, nullptr, progress).has_value();
                     },
-                    0, Store::ListsMissingFolders},
+                    0, Store::ListsMissingFolders, true},
                 {"create",
                     [&](const Url &url, Error *error, const Progress &progress) {
                         // What isn't there can't be the source.
@@ -256,9 +266,11 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                         const Url folder = store.at(url == missing ? "nowhere/folder" : "folder", true);
                         return manager.createDirectoryAtURL(folder, false, {}, error, progress);
                     },
-                    0, Store::MakesParents},
+                    0, Store::MakesParents, true},
             };
             for (const Operation &operation : operations) {
+                if (operation.needsFolders && !hasFolders)
+                    continue;
                 for (const Url &url : {missing, Url(file)}) {
                     SCOPED_TRACE(std::string(operation.name) + (url == missing ? " fails" : " succeeds"));
                     const bool isRefused = store.habits & operation.refusing;
@@ -292,7 +304,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             EXPECT_FALSE(manager.fileExistsAtURL(missing, &store.error, progress));
             EXPECT_TRUE(progress->isComplete());
             EXPECT_FALSE(store.error) << "that it is missing is an answer";
-        }},
+        },
+        false},
     {"no item is left out of a long list",
         [](Store &store) {
             QStringList created;
@@ -306,7 +319,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
             created.sort();
             listed.sort();
             EXPECT_EQ(listed, created);
-        }},
+        },
+        false},
     {"two items of one name are two items, or the second isn't made",
         [](Store &store) {
             const Url first = store.send(store.at("name"), "first", &store.error);
@@ -465,7 +479,8 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
                 }
                 EXPECT_EQ(found, count);
             }
-        }},
+        },
+        false},
     {"no path leaves the store",
         [](Store &store) {
             if (store.outsidePath.isEmpty())
@@ -505,9 +520,10 @@ const std::vector<std::pair<const char *, void (*)(Store &)>> cases = {
 } // namespace
 
 void expectFileManagerContract(const std::function<StoreUnderTest()> &makeStore) {
-    for (const auto &[name, run] : cases) {
-        SCOPED_TRACE(name);
+    for (const Case &one : cases) {
+        SCOPED_TRACE(one.name);
         Store store(makeStore());
-        run(store);
+        if (!one.needsFolders || !store.does(Store::HasNoFolders))
+            one.run(store);
     }
 }

@@ -22,6 +22,8 @@ struct StoreUnderTest {
         FindsFreeNames = 512,
         /// Refuses names that hold a line break or fill all 255 bytes.
         RefusesOddNames = 1024,
+        /// Keeps only files at its root, and is spared the cases that need more.
+        HasNoFolders = 2048,
     };
 
     std::shared_ptr<KTNSFileManager> manager;

@@ -87,6 +87,12 @@ Url KT_URLByReplacingLastPathComponent(const Url &url, const QString &component)
     return component.isNull() ? folder : folder.appendingPathComponent(component);
 }
 
+Url KT_URLByAppendingName(const Url &url, const QString &name, bool isFolder) {
+    const Url folder = url.hasFolderPath() ? url : url.appendingPathComponent({});
+    return Url::fromString(folder.toString() + percentEncoded(name, UrlCharacters::unreserved) +
+                           (isFolder ? QStringLiteral("/") : QString()));
+}
+
 Url KT_URLReplacingPath(const Url &url, const QString &path) {
     if (!url)
         return {};

@@ -14,6 +14,8 @@ Url KT_URLWithRelativePathAndIdentifier(const QString &identifier);
 
 /// A null component only removes the last one.
 Url KT_URLByReplacingLastPathComponent(const Url &url, const QString &component);
+/// With one name more, in which a "/" is no end. For an address without a query.
+Url KT_URLByAppendingName(const Url &url, const QString &name, bool isFolder = false);
 /// The root (scheme, credentials, host and port) with another path; null or "/" for the root itself.
 Url KT_URLReplacingPath(const Url &url, const QString &path);
 Url KT_URLReplacingScheme(const Url &url, const QString &scheme);

@@ -3,6 +3,9 @@
 #include "Platform/Kernel/Url.h"
 #include "Platform/Optional/CloudClient.h"
 
+/// Among an Evernote account's addresses: where the user's notes are.
+inline const QString CloudAccountNoteStoreAddress = QStringLiteral("noteStoreUrl");
+
 /// An account, as far as its store needs it.
 struct CloudAccount {
     /// Null for one that isn't stored.

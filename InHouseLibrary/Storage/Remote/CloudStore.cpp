@@ -82,18 +82,9 @@ bool CloudStore::run(const Url &url, Error *error, const Progress &progress, con
     const auto client = clientForURL(url, error);
     if (!client)
         return false;
-    const auto step = make<PlatformProgress>(-1);
-    const CancelHook cancelling(progress, [step] { step->cancel(); });
-    progress->setCancelable(true);
-    progress->setDisplaysNetworkActivity(true);
-    const Observation showing =
-        step->observe(QStringLiteral("completedUnitCount"), [progress, source = step.get()](const Change &) {
-            if (source->totalUnitCount() > 0)
-                progress->setMaxProgress(static_cast<float>(source->totalUnitCount()));
-            progress->setCurrentProgress(static_cast<float>(source->completedUnitCount()));
-        });
+    const ClientStep step(progress);
     Error refusal;
-    request(*client, &refusal, step);
+    request(*client, &refusal, step.progress);
     if (!refusal)
         return true;
     forgetRefusedLogin(refusal, url);

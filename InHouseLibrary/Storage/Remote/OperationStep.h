@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Kernel/PlatformProgress.h"
 
 /// Has a block called when an operation is cancelled, at once if it was. One at a time for each progress. The
 /// block may still run when this has gone, on the thread that cancels.
@@ -18,6 +19,29 @@ public:
 
 private:
     const KTNSProgress::Pointer m_operation;
+};
+
+/// A request of a service's client: cancelled with the operation, whose progress shows the bytes that it
+/// moves.
+class ClientStep {
+public:
+    explicit ClientStep(const KTNSProgress::Pointer &operation)
+        : m_cancelling(operation, [step = progress] { step->cancel(); })
+        , m_showing(progress->observe(
+              QStringLiteral("completedUnitCount"), [operation, step = progress.get()](const Change &) {
+                  if (step->totalUnitCount() > 0)
+                      operation->setMaxProgress(static_cast<float>(step->totalUnitCount()));
+                  operation->setCurrentProgress(static_cast<float>(step->completedUnitCount()));
+              })) {
+        operation->setCancelable(true);
+        operation->setDisplaysNetworkActivity(true);
+    }
+
+    const std::shared_ptr<PlatformProgress> progress = make<PlatformProgress>(-1);
+
+private:
+    const CancelHook m_cancelling;
+    const Observation m_showing;
 };
 
 /// One request of an operation that may take several: it has a progress of its own, so that neither its end
