@@ -4,21 +4,13 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/NoteStore.h"
+#include "InHouseLibrary/Storage/Remote/EvernoteRecords.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QCryptographicHash>
 #include <QFile>
 
 namespace {
-QString mediaTypeOf(const Url &file) {
-    static const QHash<QString, QString> types = {{QStringLiteral("jpg"), QStringLiteral("image/jpeg")},
-        {QStringLiteral("jpeg"), QStringLiteral("image/jpeg")},
-        {QStringLiteral("wav"), QStringLiteral("audio/wav")},
-        {QStringLiteral("mp3"), QStringLiteral("audio/mpeg")},
-        {QStringLiteral("m4a"), QStringLiteral("audio/mpeg")}};
-    return types.value(file.pathExtension().toLower(), QStringLiteral("application/octet-stream"));
-}
-
 /// Where the note shows the file; null when it can't be read.
 QString tagFor(const Url &file, Error *error) {
     QFile contents(file.path());
@@ -28,7 +20,7 @@ QString tagFor(const Url &file, Error *error) {
         return {};
     }
     return format("<en-media hash=\"%@\" type=\"%@\"/><br/>", QString::fromLatin1(hash.result().toHex()),
-        mediaTypeOf(file));
+        mimeTypeOfResource(file.lastPathComponent()));
 }
 
 /// With the notebook's identifier in the place of its name. A new notebook is made.

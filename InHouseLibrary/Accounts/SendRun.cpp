@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Remote/EvernoteContent.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileCoordinator.h"
 
@@ -81,7 +82,8 @@ void SendRun::makeNote() {
     QList<Progress> waiting;
     QList<SendItem::Contents> all, readable;
     QList<Error> errors;
-    QString html = m_request.body;
+    // A plain text would spoil the markup beside it.
+    QString html = noteBodyFromText(m_request.body);
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
         waiting << m_progresses[i]->addSyncSubprogress();
         errors << Error();

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
+#include "Sonvera/ServiceClients/Evernote/EDAMNoteStoreClient.h"
 #include "Sonvera/ServiceClients/Evernote/EvernoteSession.h"
 #include "Sonvera/ServiceClients/GoogleDriveClient.h"
 #include "Sonvera/ServiceClients/OneDriveClient.h"
@@ -13,5 +14,7 @@ void registerServiceClients() {
     registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
     registry.add(QStringLiteral("EvernoteSession"), [] { return EvernoteSession::sharedSession(); });
     registerCredentialClasses();
+    registry.add(
+        QStringLiteral("EDAMNoteStoreClient"), [] { return std::make_shared<EDAMNoteStoreClient>(); });
     KTNSFileManagerOneDrive::registerTransferService();
 }

@@ -31,3 +31,18 @@ private:
     bool m_updateScheduled = false;
     double m_lastAddTime = 0;
 };
+
+/// An activity for as long as it lives.
+class NetworkActivity {
+public:
+    NetworkActivity() {
+        KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStart(m_activity);
+    }
+    ~NetworkActivity() {
+        KTUINetworkActivityManager::sharedNetworkActivityManager()->activityDidStop(m_activity);
+    }
+    Q_DISABLE_COPY_MOVE(NetworkActivity)
+
+private:
+    const ObjectPointer m_activity = make<Object>();
+};

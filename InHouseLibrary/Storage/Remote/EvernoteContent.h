@@ -7,7 +7,8 @@
 
 /// A note document with the body given.
 QString noteDocument(const QString &body);
-/// The text itself if it is well-formed markup; else the markup that shows it as it stands.
+/// The text itself if it is well-formed markup; else the markup that shows it as it stands. Lines of a text
+/// without tags stay lines.
 QString noteBodyFromText(const QString &text);
 /// The note document for any text: itself, if it is one.
 QString noteDocumentFromText(const QString &text);

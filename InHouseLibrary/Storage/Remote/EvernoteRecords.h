@@ -15,8 +15,7 @@ EDAMNoteStore::Record notebookWithGuid(const QString &guid, const QVariantMap &a
 /// UTF-8.
 std::optional<EDAMNoteStore::Record> noteWithGuid(
     const QString &guid, const MappedFile &contents, const QVariantMap &attributes, Error *error);
-/// Null contents give no "data". Without a file name, KTNSFileDisplayName counts. The record shares the
-/// contents' memory, which must stay until it was sent.
+/// Null contents give no "data". Without a file name, KTNSFileDisplayName counts.
 EDAMNoteStore::Record resourceWithGuid(
     const QString &guid, const MappedFile &contents, const QString &fileName, const QVariantMap &attributes);
 

@@ -1,0 +1,144 @@
+#include "InHouseLibrary/Storage/Remote/EvernoteContent.h"
+
+#include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
+#include "InHouseLibrary/Foundation/Network/KTUINetworkActivityManager.h"
+#include "InHouseLibrary/Foundation/Values/DataExtensions.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+
+#include <QRegularExpression>
+
+#include <libxml/HTMLparser.h>
+
+namespace {
+using Node = KTNSXMLTreeNode;
+
+const QString documentHead =
+    QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>"
+                   "<!DOCTYPE en-note SYSTEM \"http://xml.evernote.com/pub/enml2.dtd\"><en-note>");
+const QString documentTail = QStringLiteral("</en-note>");
+const QString pageHead = QStringLiteral("<html><head><meta content=\"text/html; charset=UTF8\" "
+                                        "http-equiv=\"Content-type\"/></head><body>");
+const QString pageTail = QStringLiteral("</body></html>");
+
+/// Names of characters that the document type doesn't have make a document unreadable, but not to a parser
+/// that hasn't seen the type.
+bool hasKnownEntitiesOnly(const QString &markup) {
+    static const QRegularExpression entity(QStringLiteral("&([A-Za-z][A-Za-z0-9]*);"));
+    for (const QRegularExpressionMatch &match : entity.globalMatch(markup))
+        if (match.captured(1) != u"apos" &&
+            !htmlEntityLookup(reinterpret_cast<const xmlChar *>(match.captured(1).toLatin1().constData())))
+            return false;
+    return true;
+}
+
+bool isMarkup(const QString &text) {
+    Error error;
+    make<KTNSXMLTreeMaker>()->parseXMLData(noteDocument(text).toUtf8(), &error);
+    return !error && hasKnownEntitiesOnly(text);
+}
+
+/// XML has no way to write them, and the ends of lines have one character.
+QString withoutControlCharacters(QString text) {
+    static const QRegularExpression characters(
+        QStringLiteral("[\\x{0}-\\x{8}\\x{b}-\\x{1f}\\x{fffe}\\x{ffff}]"));
+    return text.remove(characters);
+}
+
+void setAttribute(Node &node, const QString &name, const QString &value) {
+    Node::Attributes attributes = node.attributes();
+    attributes.insert(name, value);
+    node.setAttributes(attributes);
+}
+
+Node::Pointer newNode(const QString &name, const Node::Attributes &attributes = {}) {
+    const auto node = Node::node();
+    node->setName(name);
+    node->setAttributes(attributes);
+    return node;
+}
+
+/// The note itself becomes the page's body; answers the page.
+Node::Pointer putIntoPage(Node &note) {
+    const auto page = newNode(QStringLiteral("html")), head = newNode(QStringLiteral("head"));
+    note.setName(QStringLiteral("body"));
+    note.insertParentNode(page);
+    page->addChildNode(head, 0);
+    head->addChildNode(newNode(
+        QStringLiteral("meta"), {{QStringLiteral("http-equiv"), QStringLiteral("Content-type")},
+                                    {QStringLiteral("content"), QStringLiteral("text/html; charset=UTF8")}}));
+    return page;
+}
+
+bool fillMedia(Node &media, EDAMNoteStore &store, const QString &noteGuid, Error *error) {
+    const QString type = media.valueForAttribute(QStringLiteral("type"));
+    const QByteArray hash = KT_dataFromHexValue(media.valueForAttribute(QStringLiteral("hash")));
+    if (type.contains(u"image", Qt::CaseInsensitive)) {
+        media.setName(QStringLiteral("img"));
+    } else if (type.contains(u"audio", Qt::CaseInsensitive)) {
+        media.setName(QStringLiteral("audio"));
+        // Without them, nobody could have it played.
+        setAttribute(media, QStringLiteral("controls"), QStringLiteral("controls"));
+    }
+    const auto resource = store.getResourceByHash(noteGuid, hash, {.data = true}, error);
+    if (!resource)
+        return false;
+    const QByteArray body =
+        resource->value(QStringLiteral("data")).toMap().value(QStringLiteral("body")).toByteArray();
+    setAttribute(media, QStringLiteral("src"),
+        QStringLiteral("data:") + type + QStringLiteral(";base64,") + KT_base64Encoding(body));
+    return true;
+}
+
+/// Answers what stands at the node's place then; null on failure.
+Node::Pointer modifyNode(
+    const Node::Pointer &node, EDAMNoteStore &store, const QString &noteGuid, Error *error) {
+    Node::Pointer result = node;
+    if (node->name() == u"en-note")
+        result = putIntoPage(*node);
+    else if (node->name() == u"en-media" && !fillMedia(*node, store, noteGuid, error))
+        return nullptr;
+    const QList<Node::Pointer> children = node->childArray();
+    const bool isDone = std::all_of(children.begin(), children.end(),
+        [&](const Node::Pointer &child) { return modifyNode(child, store, noteGuid, error) != nullptr; });
+    return isDone ? result : nullptr;
+}
+} // namespace
+
+QString noteDocument(const QString &body) {
+    return documentHead + body + documentTail;
+}
+
+QString noteBodyFromText(const QString &text) {
+    QString body = withoutControlCharacters(text);
+    if (!isMarkup(body))
+        body = body.toHtmlEscaped();
+    // Where there are tags, they say where lines end.
+    return body.contains(u'<') ? body : body.replace(u'\n', QStringLiteral("<br/>"));
+}
+
+QString noteDocumentFromText(const QString &text) {
+    return text.contains(u"<en-note") ? text : noteDocument(noteBodyFromText(text));
+}
+
+QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error) {
+    const NetworkActivity activity;
+    const auto note = store.getNote(guid, {.content = true}, error);
+    if (!note)
+        return {};
+    Error damage;
+    const auto root = make<KTNSXMLTreeMaker>()->parseXMLData(
+        note->value(QStringLiteral("content")).toString().toUtf8(), &damage);
+    if (!root || damage) {
+        fail(error, damage);
+        return {};
+    }
+    const auto page = modifyNode(root, store, guid, error);
+    return page ? page->XMLString() : QString();
+}
+
+MappedFile contentsWithoutHTMLFrame(const MappedFile &contents) {
+    if (!contents.view().startsWith("<html><head>"))
+        return contents;
+    QByteArray bytes = contents.view();
+    return MappedFile(bytes.replace(pageHead.toUtf8(), "").replace(pageTail.toUtf8(), ""));
+}

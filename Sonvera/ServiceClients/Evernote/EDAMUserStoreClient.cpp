@@ -1,0 +1,19 @@
+#include "Sonvera/ServiceClients/Evernote/EDAMUserStoreClient.h"
+
+#include "Sonvera/ServiceClients/Evernote/EdamTypes.h"
+
+std::optional<bool> EDAMUserStoreClient::checkVersion(
+    const QString &clientName, Error *error, const Progress &progress) const {
+    const QVariant result = m_caller.call(QStringLiteral("checkVersion"),
+        {{&Edam::text, clientName}, {&Edam::int16, Edam::majorVersion}, {&Edam::int16, Edam::minorVersion}},
+        Edam::boolean, error, progress);
+    return result.isValid() ? std::optional(result.toBool()) : std::nullopt;
+}
+
+QString EDAMUserStoreClient::getNoteStoreUrl(
+    const QString &authenticationToken, Error *error, const Progress &progress) const {
+    return m_caller
+        .call(QStringLiteral("getNoteStoreUrl"), {{&Edam::text, authenticationToken}}, Edam::text, error,
+            progress)
+        .toString();
+}
