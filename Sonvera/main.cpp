@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Accounts/CloudAccountTypes.h"
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "InHouseLibrary/Usage/CrashReports.h"
@@ -98,6 +99,7 @@ int main(int argc, char **argv) {
     KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_qs));
     registerSharedClasses();
     registerServiceClients();
+    startCloudAccounts();
     // Before the general library reads a setting whose default the description gives.
     UserDefaults::standardUserDefaults();
     registerQuillar();

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "Platform/Network/FtpTransfer.h"
 
@@ -18,6 +19,7 @@ bool isWrongAccountFolder(const Error &error) {
 }
 
 QString accountErrorText(const Error &error) {
-    return isWrongAccountLogin(error) ? localizedText(QStringLiteral("Account-WrongLogin"))
-                                      : error.localizedDescription();
+    return isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey)
+               ? localizedText(QStringLiteral("Account-WrongLogin"))
+               : error.localizedDescription();
 }

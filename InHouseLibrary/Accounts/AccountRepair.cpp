@@ -115,7 +115,7 @@ private:
 } // namespace
 
 bool isRefusedLogin(const Error &error) {
-    return accountErrorText(error) == accountErrorText(Error::url(UrlError::UserAuthenticationRequired));
+    return isWrongAccountLogin(error);
 }
 
 KTACAccount::Pointer repairAccount(

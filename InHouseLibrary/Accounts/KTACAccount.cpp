@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Accounts/KTACAccount.h"
 
-#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/KTACAccountTypeOneDrive.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "Platform/Interface/ViewController.h"
@@ -20,6 +20,8 @@ KTACAccount::Pointer KTACAccount::accountWithDictionary(const QVariantMap &dicti
 }
 
 KTACAccount::Pointer KTACAccount::accountForServiceURL(const Url &url) {
+    if (const auto type = KTACAccountTypeOneDrive::typeForServiceURL(url))
+        return type->accountForServiceURL(url);
     const auto types = KTACAccountType::allAccountTypes();
     for (const QString &identifier : KTACAccountType::allAccountTypeIdentifiers())
         if (const auto type = types.value(identifier))

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Kernel/Format.h"
 
@@ -21,17 +22,29 @@ void KTACAccountLinker::beginLinking(
     m_controller = controller;
     m_completion = completion;
     if (controller)
-        // An answer that comes when the screen has gone is for nobody.
-        controller->addLeaveHandler([self = sharedFrom(this)] { self->m_controller = nullptr; });
+        controller->addLeaveHandler([self = sharedFrom(this)] { self->cancelLinking(); });
+}
+
+void KTACAccountLinker::cancelLinking() {
+    endLinking(false, Error::cocoa(CocoaError::UserCancelled));
 }
 
 void KTACAccountLinker::endLinking(bool isLinked, const Error &error) {
     m_controller = nullptr;
-    if (const Completion completion = std::exchange(m_completion, {}))
+    const Completion completion = std::exchange(m_completion, {});
+    linkingDidEnd();
+    if (completion)
         completion(isLinked, error);
 }
 
 void KTACAccountLinker::nameUserIfNeeded() const {
-    if (m_account->username().isEmpty())
-        m_account->setUsername(format("unknown%d", QRandomGenerator::global()->bounded(1'000'000'000)));
+    if (!m_account->username().isEmpty())
+        return;
+    const auto accounts = KTACAccountStore::sharedStore()->accounts();
+    QString name;
+    do
+        name = format("unknown%d", QRandomGenerator::global()->bounded(1'000'000'000));
+    while (std::any_of(accounts.begin(), accounts.end(),
+        [&name](const KTACAccount::Pointer &other) { return other->username() == name; }));
+    m_account->setUsername(name);
 }

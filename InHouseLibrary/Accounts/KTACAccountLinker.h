@@ -15,17 +15,21 @@ public:
     virtual void presentLinkingControllerFromViewController(
         const std::shared_ptr<ViewController> &controller, const Completion &completion);
     virtual void unlinkAccountCompletion(const Completion &completion);
+    /// As if the user had given up; does nothing once it has ended.
+    void cancelLinking();
     /// Whether the address was the answer that this sign-in waits for.
     virtual bool resumeLinkingHandlingOpenURL(const Url &) { return false; }
 
 protected:
-    /// From now on this object lives as long as the controller is on screen, or until the end.
+    /// From now on this object lives as long as the controller, whose leaving the screen cancels it.
     void beginLinking(const std::shared_ptr<ViewController> &controller, const Completion &completion);
     /// Calls the completion. Further ends do nothing.
     void endLinking(bool isLinked, const Error &error = {});
+    /// For what is still waiting for the user.
+    virtual void linkingDidEnd() {}
     /// Null once the link has ended.
     const std::shared_ptr<ViewController> &presentingViewController() const { return m_controller; }
-    /// Gives an account that has no user name one of its own.
+    /// Gives an account that has no user name one that no other has.
     void nameUserIfNeeded() const;
 
 private:

@@ -9,6 +9,7 @@ void KTACAccountLinkerSecurityScopedURL::presentLinkingControllerFromViewControl
     const std::shared_ptr<ViewController> &controller, const Completion &completion) {
     beginLinking(controller, completion);
     auto *dialog = new QFileDialog(controller ? controller->view()->window() : nullptr);
+    m_dialog = dialog;
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
@@ -20,6 +21,11 @@ void KTACAccountLinkerSecurityScopedURL::presentLinkingControllerFromViewControl
     QObject::connect(dialog, &QFileDialog::rejected,
         [self = sharedFrom(this)] { self->endLinking(false, Error::cocoa(CocoaError::UserCancelled)); });
     dialog->open();
+}
+
+void KTACAccountLinkerSecurityScopedURL::linkingDidEnd() {
+    if (m_dialog)
+        m_dialog->close();
 }
 
 void KTACAccountLinkerSecurityScopedURL::unlinkAccountCompletion(const Completion &completion) {

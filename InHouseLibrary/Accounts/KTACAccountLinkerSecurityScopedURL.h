@@ -2,6 +2,10 @@
 
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 
+#include <QPointer>
+
+class QFileDialog;
+
 /// Lets the user pick a folder, in the desktop's dialog.
 class KTACAccountLinkerSecurityScopedURL : public KTACAccountLinker {
 public:
@@ -11,4 +15,10 @@ public:
 
     /// Makes the account one for the folder. False, with the error, when there is none.
     bool linkToFolder(const Url &folder, Error *error = nullptr) const;
+
+protected:
+    void linkingDidEnd() override;
+
+private:
+    QPointer<QFileDialog> m_dialog;
 };

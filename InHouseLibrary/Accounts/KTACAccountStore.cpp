@@ -20,6 +20,8 @@ using Slot = Secrets::Attributes;
 
 constexpr qsizetype end = std::numeric_limits<qsizetype>::max();
 
+constexpr double firstRetrySeconds = 15, longestRetrySeconds = 600;
+
 /// Under what the account's credential is kept; empty for an account that has none.
 Slot slotOf(const KTACAccount &account) {
     const auto type = account.accountType();
@@ -75,6 +77,9 @@ struct KTACAccountStore::Private {
     bool isRepaired = false;
     /// Whether the list differs from the stored one.
     bool isChanged = false;
+    QList<Renewal> renewals;
+    /// Accounts whose credential has changed, but isn't stored.
+    QSet<QString> unsaved;
 
     Secrets &keyring() const { return secrets ? *secrets : Secrets::shared(); }
 
@@ -265,6 +270,8 @@ struct KTACAccountStore::Private {
         const bool isNew = found == changed.end();
         if (isNew && !allowsCreation)
             return false;
+        for (const Renewal &renewal : std::as_const(renewals))
+            renewal(*account);
         if (const auto type = account->accountType(); type && !isNew)
             type->updateAccount(account);
         Slot formerSlot;
@@ -285,6 +292,26 @@ struct KTACAccountStore::Private {
         return true;
     }
 
+    void renew(const Renewal &renewal) {
+        renewals << renewal;
+        for (const Account &account : accounts())
+            if (renewal(*account))
+                unsaved << account->identifier();
+    }
+
+    /// What can't be stored now is tried again later.
+    static void storeRenewed(const std::shared_ptr<Private> &d, double retrySeconds = firstRetrySeconds) {
+        for (const Account &account : d->accounts())
+            if (d->unsaved.contains(account->identifier()) && d->storeCredential(*account, nullptr))
+                d->unsaved.remove(account->identifier());
+        if (d->unsaved.isEmpty())
+            return;
+        d->queue->after(retrySeconds, [weak = std::weak_ptr(d), retrySeconds] {
+            if (const auto living = weak.lock())
+                storeRenewed(living, std::min(2 * retrySeconds, longestRetrySeconds));
+        });
+    }
+
     bool remove(const QString &identifier, Error *error) {
         QList<Account> changed = accounts();
         const auto found = std::find_if(changed.begin(), changed.end(),
@@ -295,6 +322,7 @@ struct KTACAccountStore::Private {
             return fail(error, unreachable());
         changed.erase(found);
         stored.remove(identifier);
+        unsaved.remove(identifier);
         setAccounts(changed);
         writeList();
         return true;
@@ -468,4 +496,21 @@ void KTACAccountStore::replaceAccounts(const QList<KTACAccount::Pointer> &accoun
     const std::function<bool(const KTACAccount &)> &isKept, const Completion &completion) {
     Private::change(
         d, [=](Private &d, Error *error) { return d.replace(accounts, isKept, error); }, completion);
+}
+
+void KTACAccountStore::renewCredentials(const Renewal &renewal) {
+    {
+        const std::lock_guard lock(d->mutex);
+        d->readListIfNeeded();
+    }
+    const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
+    const auto job = [d = d, renewal, task] {
+        d->renew(renewal);
+        Private::storeRenewed(d);
+        AppLifecycle::shared()->endBackgroundTask(task);
+    };
+    if (MainLoop::shared().isMainThread())
+        d->queue->async(job);
+    else
+        d->queue->sync(job);
 }

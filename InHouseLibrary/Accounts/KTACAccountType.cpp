@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 
+#include "InHouseLibrary/Accounts/CloudAccountTypes.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/LocalAccountTypes.h"
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
@@ -16,7 +17,7 @@ struct Registry {
     std::weak_ptr<KTACAccountLinker> currentLinker;
 
     Registry() {
-        for (const auto &type : localAccountTypes() + serverAccountTypes())
+        for (const auto &type : localAccountTypes() + serverAccountTypes() + cloudAccountTypes())
             types.insert(type->identifier(), type);
     }
 };
@@ -286,10 +287,15 @@ bool KTACAccountType::isAccountLinked(const Account &account) const {
 void KTACAccountType::linkAccount(const Account &account,
     const std::shared_ptr<ViewController> &presentingController, const Completion &completion) const {
     const auto linker = accountLinkerForAccount(account);
+    std::shared_ptr<KTACAccountLinker> former;
     {
         const std::lock_guard lock(registry().mutex);
+        former = registry().currentLinker.lock();
         registry().currentLinker = linker;
     }
+    // The user's answer goes to one of them only.
+    if (former)
+        former->cancelLinking();
     if (linker)
         linker->presentLinkingControllerFromViewController(presentingController, completion);
     else if (completion)

@@ -38,7 +38,7 @@ public:
     virtual bool accessGranted() const { return true; }
 
     // What the application is known as at the service.
-    QString clientKey() const;
+    virtual QString clientKey() const;
     void setClientKey(const QString &key);
     QString clientSecret() const;
     void setClientSecret(const QString &secret);

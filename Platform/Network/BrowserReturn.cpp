@@ -57,6 +57,15 @@ struct BrowserReturn::State {
     }
 };
 
+BrowserReturn::Fields BrowserReturn::fieldsOfQuery(const QString &query) {
+    Fields fields;
+    // A "+" stands for a blank here.
+    const QUrlQuery parts(QString(query).replace(u'+', QStringLiteral("%20")));
+    for (const auto &[name, value] : parts.queryItems(QUrl::FullyDecoded))
+        fields.insert(name, value);
+    return fields;
+}
+
 std::unique_ptr<BrowserReturn> BrowserReturn::open(
     const Options &options, const Check &isAnswer, const Completion &completion, Error *error) {
     const std::shared_ptr<State> state(new State{options, isAnswer, completion});
@@ -66,11 +75,7 @@ std::unique_ptr<BrowserReturn> BrowserReturn::open(
         if (!living)
             return;
         const qsizetype mark = address.indexOf('?');
-        Fields fields;
-        // A "+" stands for a blank here.
-        const QUrlQuery query(QString::fromUtf8(address.mid(mark + 1).replace('+', "%20")));
-        for (const auto &[name, value] : query.queryItems(QUrl::FullyDecoded))
-            fields.insert(name, value);
+        const Fields fields = fieldsOfQuery(QString::fromUtf8(address.mid(mark + 1)));
         if (mark < 0 || address.left(mark) != living->options.place.path.toUtf8() ||
             !living->isAnswer(fields))
             return answer(*browser, "404 Not Found", {});

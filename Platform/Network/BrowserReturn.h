@@ -22,6 +22,8 @@ public:
         double longestWaitSeconds = 900;
     };
     using Fields = QHash<QString, QString>;
+    /// Of an address.
+    static Fields fieldsOfQuery(const QString &query);
     /// Whether the browser brings the answer to our question: any page could send it here. On another thread.
     using Check = std::function<bool(const Fields &fields)>;
     /// Once, with UrlError::TimedOut when the user takes too long.

@@ -29,24 +29,44 @@ std::shared_ptr<BrowserSignIn> BrowserSignIn::start(
     return result;
 }
 
-void BrowserSignIn::begin(const OpenPage &openPage) {
-    const QString state = secret();
-    Error error;
+bool BrowserSignIn::waitForReturn(Error *error) {
+    if (!m_service.returnAddress.isNull()) {
+        m_returnAddress = m_service.returnAddress;
+        m_limit = MainLoop::shared().after(m_service.comingBack.longestWaitSeconds,
+            whileAlive(this, [](BrowserSignIn &self) { self.end(Error::url(UrlError::TimedOut)); }));
+        return true;
+    }
     m_return = BrowserReturn::open(
         m_service.comingBack,
-        [state](
+        [state = m_state](
             const BrowserReturn::Fields &fields) { return fields.value(QStringLiteral("state")) == state; },
         whileAlive(this,
             [](BrowserSignIn &self, const Error &reason, const BrowserReturn::Fields &fields) {
                 reason ? self.end(reason) : self.browserReturned(fields);
             }),
-        &error);
-    if (!m_return)
+        error);
+    m_returnAddress = m_return ? m_return->address() : QString();
+    return bool(m_return);
+}
+
+bool BrowserSignIn::resume(const Url &url) {
+    const QString address = url.toString();
+    const auto fields = BrowserReturn::fieldsOfQuery(url.query());
+    if (m_service.returnAddress.isNull() || address.section(u'?', 0, 0) != m_service.returnAddress ||
+        fields.value(QStringLiteral("state")) != m_state || m_transfer)
+        return false;
+    browserReturned(fields);
+    return true;
+}
+
+void BrowserSignIn::begin(const OpenPage &openPage) {
+    m_state = secret();
+    Error error;
+    if (!waitForReturn(&error))
         return MainLoop::shared().post(whileAlive(this, [error](BrowserSignIn &self) { self.end(error); }));
-    m_returnAddress = m_return->address();
     TokenRequest::Fields fields = {{QStringLiteral("client_id"), m_service.keys.clientKey},
         {QStringLiteral("response_type"), QStringLiteral("code")},
-        {QStringLiteral("redirect_uri"), m_returnAddress}, {QStringLiteral("state"), state}};
+        {QStringLiteral("redirect_uri"), m_returnAddress}, {QStringLiteral("state"), m_state}};
     if (!m_service.keys.scopes.isEmpty())
         fields.append({QStringLiteral("scope"), m_service.keys.scopes.join(u' ')});
     if (m_service.takesProof) {

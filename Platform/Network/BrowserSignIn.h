@@ -18,6 +18,9 @@ public:
         /// Whether the service takes a proof (PKCE) that who fetches the login is who has sent the user.
         bool takesProof = true;
         BrowserReturn::Options comingBack = {};
+        /// An address that the desktop opens with this program, which then asks resume(). The user comes back
+        /// there if it isn't null.
+        QString returnAddress = {};
     };
     using OpenPage = std::function<void(const Url &page)>;
     /// Once, also after cancel(), with an error that isCancelled() when the user didn't agree.
@@ -27,16 +30,22 @@ public:
     static std::shared_ptr<BrowserSignIn> start(
         const Service &service, const OpenPage &openPage, const Completion &completion);
     void cancel() { end(Error::url(UrlError::Cancelled)); }
+    /// Whether the address is the answer that this waits for.
+    bool resume(const Url &url);
 
 private:
     void begin(const OpenPage &openPage);
+    bool waitForReturn(Error *error);
     void browserReturned(const BrowserReturn::Fields &fields);
     void end(const Error &error, const CloudLogin &login = {}, const QVariantMap &answer = {});
 
     Service m_service;
     Completion m_completion;
+    /// What the answer to this question carries.
+    QString m_state;
     QString m_proof;
     std::unique_ptr<BrowserReturn> m_return;
+    Timer m_limit;
     QString m_returnAddress;
     std::shared_ptr<HttpTransfer> m_transfer;
     /// Keeps it.

@@ -22,6 +22,17 @@ struct CloudKeys {
     QStringList scopes;
 };
 
+/// Where users allow this program to use their account, in their browser, as OAuth 2.0 has it.
+struct CloudSignIn {
+    /// The page on which the user agrees.
+    QString address;
+    QString tokenAddress;
+    /// What the page is told beyond the usual.
+    QList<std::pair<QString, QString>> fields = {};
+    /// Whether the service takes a proof (PKCE) that who fetches the login is who has sent the user.
+    bool takesProof = true;
+};
+
 struct CloudAccess {
     CloudKeys keys;
     CloudLogin login;
@@ -76,6 +87,9 @@ public:
         /// What the next page is asked for with; null after the last.
         QString next;
     };
+
+    /// For an account with these addresses, as CloudAccess has them. Works at once, without access.
+    virtual CloudSignIn signIn(const QVariantMap & /*addresses*/) const { return {}; }
 
     /// Null when this program has none.
     static std::shared_ptr<CloudClient> create(const QString &className, const CloudAccess &access) {

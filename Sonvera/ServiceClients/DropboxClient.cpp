@@ -65,6 +65,13 @@ QVariantMap file(QVariantMap metadata) {
 }
 } // namespace
 
+CloudSignIn DropboxClient::signIn(const QVariantMap &) const {
+    // The page then offers to take another user's account, too.
+    return {.address = m_addresses.web + "/oauth2/authorize",
+        .tokenAddress = m_addresses.api + "/oauth2/token",
+        .fields = {{"token_access_type", "offline"}, {"force_reapprove", "true"}}};
+}
+
 void DropboxClient::open(const CloudAccess &access) {
     m_connection = std::make_unique<ServiceConnection>(access,
         ServiceConnection::Service{

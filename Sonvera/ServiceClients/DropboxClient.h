@@ -5,6 +5,7 @@
 struct DropboxAddresses {
     QString api = QStringLiteral("https://api.dropboxapi.com");
     QString content = QStringLiteral("https://content.dropboxapi.com");
+    QString web = QStringLiteral("https://www.dropbox.com");
 };
 
 /// Dropbox, API version 2. Items are named by their paths; the root's is empty.
@@ -16,6 +17,7 @@ public:
     explicit DropboxClient(const DropboxAddresses &addresses = {})
         : m_addresses(addresses) {}
 
+    CloudSignIn signIn(const QVariantMap &addresses) const override;
     QVariantMap information(const QString &item, Error *error, const Progress &progress) override;
     std::optional<Items> children(const QString &folder, Error *error, const Progress &progress) override;
     QVariantMap createFolder(const CloudItem &folder, Error *error, const Progress &progress) override;

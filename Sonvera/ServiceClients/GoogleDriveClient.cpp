@@ -47,6 +47,13 @@ bool asksToWait(const Error &refusal) {
 }
 } // namespace
 
+CloudSignIn GoogleDriveClient::signIn(const QVariantMap &) const {
+    // Who has agreed before gets no refresh token without being asked again.
+    return {.address = m_addresses.accounts + "/o/oauth2/v2/auth",
+        .tokenAddress = m_addresses.login + "/token",
+        .fields = {{"access_type", "offline"}, {"prompt", "select_account consent"}}};
+}
+
 void GoogleDriveClient::open(const CloudAccess &access) {
     m_connection = std::make_unique<ServiceConnection>(access,
         ServiceConnection::Service{.tokenAddress = m_addresses.login + "/token", .asksToWait = asksToWait});

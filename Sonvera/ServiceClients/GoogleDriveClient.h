@@ -5,6 +5,7 @@
 struct GoogleDriveAddresses {
     QString api = QStringLiteral("https://www.googleapis.com");
     QString login = QStringLiteral("https://oauth2.googleapis.com");
+    QString accounts = QStringLiteral("https://accounts.google.com");
 };
 
 /// Google Drive, API version 3. Items are named by their identifiers; "root" stands for the root's.
@@ -16,6 +17,7 @@ public:
     explicit GoogleDriveClient(const GoogleDriveAddresses &addresses = {})
         : m_addresses(addresses) {}
 
+    CloudSignIn signIn(const QVariantMap &addresses) const override;
     QVariantMap information(const QString &item, Error *error, const Progress &progress) override;
     /// By name.
     std::optional<Items> children(const QString &folder, Error *error, const Progress &progress) override;

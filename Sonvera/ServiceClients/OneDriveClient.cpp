@@ -45,6 +45,14 @@ void discard(const QString &session) {
 }
 } // namespace
 
+CloudSignIn OneDriveClient::signIn(const QVariantMap &addresses) const {
+    const QString base =
+        addresses.value(QStringLiteral("authority"), m_addresses.authority).toString() + "/oauth2/v2.0/";
+    return {.address = base + "authorize",
+        .tokenAddress = base + "token",
+        .fields = {{"prompt", "select_account"}}};
+}
+
 void OneDriveClient::open(const CloudAccess &access) {
     m_addresses.api = access.addresses.value(QStringLiteral("api"), m_addresses.api).toString();
     m_addresses.authority =

@@ -19,6 +19,7 @@ public:
     explicit OneDriveClient(const OneDriveAddresses &addresses = {})
         : m_addresses(addresses) {}
 
+    CloudSignIn signIn(const QVariantMap &addresses) const override;
     QVariantMap information(const QString &item, Error *error, const Progress &progress) override;
     std::optional<Items> children(const QString &folder, Error *error, const Progress &progress) override;
     QVariantMap createFolder(const CloudItem &folder, Error *error, const Progress &progress) override;

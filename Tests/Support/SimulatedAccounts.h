@@ -26,7 +26,8 @@ public:
         return m_accounts->accounts[user].login;
     }
     void setLogin(const std::optional<CloudLogin> &login, const QString &user) const {
-        m_accounts->setLogin(login, user);
+        const std::lock_guard lock(m_accounts->mutex);
+        m_accounts->accounts[user].login = login;
     }
     /// What the program may do with all of them.
     void setScopes(const QStringList &scopes) const {
@@ -41,9 +42,11 @@ private:
             const auto found = accounts.find(url.user());
             return found == accounts.end() ? CloudAccount() : found->second;
         }
-        void setLogin(const std::optional<CloudLogin> &login, const QString &ofAccount) override {
+        void replaceLogin(const CloudLogin &former, const std::optional<CloudLogin> &login) override {
             const std::lock_guard lock(mutex);
-            accounts[ofAccount].login = login;
+            for (auto &[user, account] : accounts)
+                if (account.login == former)
+                    account.login = login;
         }
         CloudKeys keysForAccountType(const QString &) const override {
             const std::lock_guard lock(mutex);

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 
 #include <mutex>
 
@@ -15,6 +16,12 @@ Shared &theShared() {
     return shared;
 }
 } // namespace
+
+Error accountNotLinkedError() {
+    return Error::url(
+        UrlError::UserAuthenticationRequired, localizedText(QStringLiteral("Account-NotLinked")))
+        .withUserInfo(CloudAccountIsNotLinkedKey, true);
+}
 
 std::shared_ptr<CloudAccounts> CloudAccounts::shared() {
     const std::lock_guard lock(theShared().mutex);

@@ -15,7 +15,7 @@ std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *err
     const auto accounts = CloudAccounts::shared();
     const CloudAccount account = accounts ? accounts->accountWithServiceURL(url) : CloudAccount();
     if (!account.login) {
-        fail(error, Error::url(UrlError::UserAuthenticationRequired));
+        fail(error, account.error ? account.error : accountNotLinkedError());
         return nullptr;
     }
     const std::lock_guard lock(monitor());
@@ -23,20 +23,20 @@ std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *err
     if (known.client && known.accessTokens.contains(account.login->accessToken))
         return known.client;
     const auto store = [accounts, self = std::weak_ptr(sharedFrom(this)), identifier = account.identifier,
-                           first = account.login->accessToken](const CloudLogin &login) {
+                           former = std::make_shared<CloudLogin>(*account.login)](const CloudLogin &login) {
         if (const auto manager = self.lock()) {
             const std::lock_guard storeLock(manager->monitor());
             QStringList &tokens = manager->m_clients[identifier].accessTokens;
             // The account may have been linked anew since.
-            if (!tokens.contains(first))
-                return;
-            tokens.append(login.accessToken);
+            if (tokens.contains(former->accessToken))
+                tokens.append(login.accessToken);
         }
-        if (!identifier.isNull())
-            accounts->setLogin(login, identifier);
+        accounts->replaceLogin(std::exchange(*former, login), login);
     };
-    known.client = CloudClient::create(m_service.clientClass,
-        {accounts->keysForAccountType(m_service.accountType), *account.login, store, account.addresses});
+    const CloudKeys keys = accounts->keysForAccountType(
+        account.accountType.isNull() ? m_service.accountType : account.accountType);
+    known.client =
+        CloudClient::create(m_service.clientClass, {keys, *account.login, store, account.addresses});
     known.accessTokens = {account.login->accessToken};
     if (!known.client)
         fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
@@ -56,8 +56,7 @@ void CloudStore::forgetRefusedLogin(const Error &refusal, const Url &url) {
             return;
         m_clients.remove(account.identifier);
     }
-    if (!account.identifier.isNull())
-        accounts->setLogin(std::nullopt, account.identifier);
+    accounts->replaceLogin(*account.login, std::nullopt);
 }
 
 Error CloudStore::errorFromRefusal(const Error &refusal, const Url &url) const {
@@ -66,7 +65,7 @@ Error CloudStore::errorFromRefusal(const Error &refusal, const Url &url) const {
     switch (refusal.code()) {
     case CloudClientLoginRefused:
     case 401:
-        return Error::url(UrlError::UserAuthenticationRequired).withUnderlying(refusal);
+        return accountNotLinkedError().withUnderlying(refusal);
     case 404:
         return Error::cocoa(CocoaError::FileNoSuchFile, url.path()).withUnderlying(refusal);
     default:

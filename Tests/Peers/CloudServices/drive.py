@@ -142,7 +142,7 @@ class Service:
     page_size = 1000
 
     def __init__(self):
-        self.tokens = Tokens(lasts=3599)
+        self.tokens = Tokens(lasts=3599, says=lambda user, scope: {"scope": scope})
         self.count = 0
         self.items = {}
         self.sessions = {}

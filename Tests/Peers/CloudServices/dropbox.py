@@ -48,7 +48,7 @@ class Service:
     page_size = 500
 
     def __init__(self):
-        self.tokens = Tokens()
+        self.tokens = Tokens(says=lambda user, scope: {"uid": "7" + user, "account_id": "dbid:" + user, "scope": scope})
         # By the path in lower case; the root is always there.
         self.items = {}
         self.sessions = {}

@@ -4,7 +4,7 @@ Ann's drive is the only one. It is reached as hers, by its identifier, and as th
 """
 import datetime, re, urllib.parse
 
-from service import Refusal, Tokens, contents, quick_xor_hash, size_of
+from service import Refusal, Tokens, contents, id_token, quick_xor_hash, size_of
 
 GRAPH, SITE, SIGN_IN = "graph.microsoft.com", "contoso.sharepoint.com", "login.microsoftonline.com"
 # Where files and sessions lie: these addresses hold a right of their own.
@@ -28,7 +28,8 @@ class Service:
     largest_simple = LARGEST_SIMPLE
 
     def __init__(self):
-        self.tokens = Tokens(lasts=3599)
+        self.tokens = Tokens(lasts=3599, says=lambda user, scope:
+            {"scope": scope, **({"id_token": id_token("7" + user)} if "openid" in scope.split() else {})})
         self.items = {ROOT: self.stamped({"id": ROOT, "name": "root", "folder": {}, "root": {}, "parent": None})}
         self.sessions, self.copies, self.pages = {}, {}, {}
         self.count = 0

@@ -11,6 +11,11 @@ import base64, hashlib, json, urllib.parse
 class Request:
     def __init__(self, host, method, address, headers, body, here):
         self.host, self.method, self.headers, self.body = host, method, headers, body
+        # Whose files the address is for, where no token tells it.
+        self.user = "ann"
+        if address.startswith("/~"):
+            self.user, _, address = address[2:].partition("/")
+            address = "/" + address
         path, _, query = address.partition("?")
         self.path = urllib.parse.unquote(path)
         self.encoded_path = path
@@ -25,7 +30,8 @@ class Request:
 
     def address(self, host, path):
         """Where the client reaches another address of the service: it may be led here without a proxy."""
-        return f"{self.here}/{host}{path}" if self.here else f"https://{host}{path}"
+        user = "" if self.user == "ann" else "/~" + self.user
+        return f"{self.here}/{host}{user}{path}" if self.here else f"https://{host}{user}{path}"
 
 
 class Refusal(Exception):
@@ -34,35 +40,43 @@ class Refusal(Exception):
 
 
 class Tokens:
-    """The access token "t" is taken from the start, and the refresh token "r". With `rotates`, a refresh token is taken
-    only once, and each answer brings the next one."""
+    """Ann's access token "t" is taken from the start, and her refresh token "r". With `rotates`, a refresh token is taken
+    only once, and each answer brings the next one. `says` adds to an answer what the service tells of the user and of
+    the rights given."""
 
-    def __init__(self, rotates=False, lasts=14400):
-        self.access, self.refresh, self.codes = {"t"}, {"r"}, {}
-        self.rotates, self.lasts, self.count = rotates, lasts, 0
+    def __init__(self, rotates=False, lasts=14400, says=lambda user, scope: {}):
+        self.access, self.refresh, self.codes = {"t": "ann"}, {"r": "ann"}, {}
+        self.rotates, self.lasts, self.says, self.count = rotates, lasts, says, 0
+        # Who sits at the browser, and does what there: "denies", or allows only a "scope".
+        self.visitor = {"user": "ann"}
 
     def expire(self):
-        self.access = set()
+        self.access = {}
 
     def revoke(self):
-        self.refresh = set()
+        self.refresh = {}
+
+    def user_of(self, request):
+        return self.access.get(request.headers.get("Authorization", "").removeprefix("Bearer "))
 
     def knows(self, request):
-        return request.headers.get("Authorization", "").removeprefix("Bearer ") in self.access
+        return self.user_of(request) is not None
 
     def authorize(self, request):
-        """The sign-in page of a user who agrees at once."""
+        """The sign-in page of a user who knows at once what to do."""
         query = request.query
         if query.get("response_type") != "code" or "redirect_uri" not in query or not query.get("client_id"):
             return 400, {}, "This isn't a sign-in"
         self.count += 1
         code = f"c{self.count}"
-        self.codes[code] = query
-        answer = {"code": code, **({"state": query["state"]} if "state" in query else {})}
+        self.codes[code] = {"scope": "", **query, **self.visitor}
+        answer = {"error": "access_denied"} if self.visitor.get("denies") else {"code": code}
+        answer.update({"state": query["state"]} if "state" in query else {})
         return 302, {"Location": query["redirect_uri"] + "?" + urllib.parse.urlencode(answer)}, b""
 
     def token(self, request):
         form = request.form()
+        asked = None
         if form.get("grant_type") == "authorization_code":
             asked = self.codes.pop(form.get("code"), None)
             digest = hashlib.sha256(form.get("code_verifier", "").encode()).digest()
@@ -75,14 +89,21 @@ class Tokens:
         elif form.get("refresh_token") not in self.refresh:
             return 400, {}, {"error": "invalid_grant", "error_description": "The refresh token isn't valid"}
         self.count += 1
-        self.access.add(f"t{self.count}")
+        user = asked["user"] if asked else self.refresh[form["refresh_token"]]
+        self.access[f"t{self.count}"] = user
         answer = {"access_token": f"t{self.count}", "token_type": "bearer", "expires_in": self.lasts}
         if self.rotates or form["grant_type"] == "authorization_code":
             if self.rotates:
-                self.refresh.discard(form.get("refresh_token"))
-            self.refresh.add(f"r{self.count}")
+                self.refresh.pop(form.get("refresh_token"), None)
+            self.refresh[f"r{self.count}"] = user
             answer["refresh_token"] = f"r{self.count}"
-        return 200, {}, answer
+        return 200, {}, {**answer, **(self.says(user, asked["scope"]) if asked else {})}
+
+
+def id_token(user):
+    """Its signature is nobody's who gets it from the service itself."""
+    claims = base64.urlsafe_b64encode(json.dumps({"sub": user}).encode()).decode().rstrip("=")
+    return f"e30.{claims}.x"
 
 
 def size_of(pieces):

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "InHouseLibrary/Accounts/CloudAccountType.h"
+
+/// Of KTACAccountTypeGoogleDrive: 1 when the user has signed in, but hasn't allowed access to files.
+inline const QString KTACAccountTypeGoogleDriveErrorDomain =
+    QStringLiteral("KTACAccountTypeGoogleDriveErrorDomain");
+/// What Dropbox answers to a sign-in that it refuses.
+inline const QString KTACAccountLinkerDropboxErrorDomain =
+    QStringLiteral("KTACAccountLinkerDropboxErrorDomain");
+
+/// Files that the program has made itself; the service's other scopes let it see all.
+inline const QString GoogleDriveFileScope = QStringLiteral("https://www.googleapis.com/auth/drive.file");
+
+/// The types of storage at cloud services.
+QList<KTACAccountType::Pointer> cloudAccountTypes();
+
+/// At the program's start, once the clients are registered: gives the types what the library's settings know
+/// of the program's registration at the services, and lets the stores find the accounts.
+void startCloudAccounts();
