@@ -52,6 +52,9 @@ struct HttpResponse {
     HttpHeaders headers = {};
     /// -1 when the server didn't tell.
     qint64 expectedContentLength = -1;
+    /// Whether the whole body went out twice, as a kept connection broke before the first answer: what was
+    /// asked for may have been done before.
+    bool wasSentTwice = false;
 
     explicit operator bool() const { return status != 0; }
 };

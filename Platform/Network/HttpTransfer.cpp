@@ -216,6 +216,7 @@ private:
         auto *const self = static_cast<CurlTransfer *>(context);
         if (origin != SEEK_SET || offset < 0 || offset > self->m_toSend)
             return CURL_SEEKFUNC_FAIL;
+        self->m_wasSentTwice = self->m_wasSentTwice || self->m_sent == self->m_toSend;
         self->m_sent = offset;
         return CURL_SEEKFUNC_OK;
     }
@@ -268,6 +269,7 @@ private:
         curl_easy_getinfo(m_handle, CURLINFO_HTTPAUTH_AVAIL, &logins);
         m_response.url = m_url;
         m_response.status = static_cast<int>(status);
+        m_response.wasSentTwice = m_wasSentTwice;
         bool isNumber = false;
         const QString lengths = m_response.headers.value(QStringLiteral("Content-Length"));
         const qint64 length = lengths.toLongLong(&isNumber);
@@ -459,6 +461,7 @@ private:
     Answer m_answer = Answer::Unknown;
     bool m_hasAllFields = false;
     bool m_needsOwnConnection = false;
+    bool m_wasSentTwice = false;
     Standstill m_standstill;
     int m_redirects = 0;
     int m_logins = 0;

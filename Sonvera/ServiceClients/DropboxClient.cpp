@@ -165,7 +165,7 @@ QVariantMap DropboxClient::upload(const CloudUpload &upload, Error *error, const
                                  : uploadAtOnce(commit, source.lastingPath(), size, &reason, progress);
     if (!reason)
         return sent;
-    if (mayPass(reason)) {
+    if (mayBeDone(reason)) {
         // The file may have arrived, and only the answer was lost.
         const QVariantMap there = information(pathOf(upload.item), nullptr, progress);
         const QString hash = there["content_hash"].toString();

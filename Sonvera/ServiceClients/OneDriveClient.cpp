@@ -233,7 +233,7 @@ QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, cons
     }
     // A session ends with the file, but it may end before.
     const bool hasSessionEnded = isTooLarge && reason.is(CloudClientErrorDomain, 404);
-    if (hasSessionEnded || mayPass(reason)) {
+    if (hasSessionEnded || mayBeDone(reason)) {
         // The file may have arrived, and only the answer was lost.
         const QVariantMap there =
             ask(QStringLiteral("GET"), address(upload.item), {}, nullptr, progress).value_or(QVariantMap());

@@ -13,6 +13,7 @@ namespace {
 constexpr int mostTries = 6;
 /// Longer ones are the user's to wait for.
 constexpr double longestPauseSeconds = 300;
+const QString sentTwiceKey = QStringLiteral("wasSentTwice");
 
 /// What the service says to people, by whatever name.
 QString descriptionIn(const QVariantMap &answer) {
@@ -35,8 +36,9 @@ Error refusalIn(const ServiceAnswer &answer) {
     QString description = json.isEmpty() ? text : descriptionIn(json);
     if (description.isEmpty())
         description = localizedTextForHttpStatus(answer.status);
-    return Error(CloudClientErrorDomain, answer.status, description,
+    const Error refusal(CloudClientErrorDomain, answer.status, description,
         {{CloudClientAnswerKey, json.isEmpty() ? QVariant(text) : QVariant(json)}});
+    return answer.wasSentTwice ? refusal.withUserInfo(sentTwiceKey, true) : refusal;
 }
 
 /// One exchange. A refusal is an answer, too.
@@ -52,6 +54,7 @@ ServiceAnswer exchange(const ServiceRequest &request, Error *error, const CloudC
             [result, progress, shows = request.bytesBefore.has_value()](const HttpResponse &response) {
                 result->answer.status = response.status;
                 result->answer.headers = response.headers;
+                result->answer.wasSentTwice = response.wasSentTwice;
                 if (shows && progress->totalUnitCount() < 0 && response.expectedContentLength > 0)
                     progress->setTotalUnitCount(response.expectedContentLength);
             },
@@ -93,6 +96,10 @@ bool mayPass(const Error &error) {
     return error.domain() == CloudClientErrorDomain
                ? error.code() >= 500
                : error.domain() == UrlErrorDomain && !error.isCancelled();
+}
+
+bool mayBeDone(const Error &error) {
+    return mayPass(error) || error.userInfo().contains(sentTwiceKey);
 }
 
 bool ServiceConnection::wait(double seconds, Error *error, const CloudClient::Progress &progress) {

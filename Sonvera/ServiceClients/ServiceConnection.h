@@ -21,13 +21,16 @@ struct ServiceAnswer {
     int status = 0;
     HttpHeaders headers = {};
     QByteArray data = {};
+    /// As HttpResponse has it.
+    bool wasSentTwice = false;
 
     QVariantMap json() const;
 };
 
-/// Whether a failure says nothing about the request itself: made again, it may be done, and it may have been
-/// done already.
+/// Whether a failure says nothing about the request itself, which may be made again.
 bool mayPass(const Error &error);
+/// Whether what was asked for may have been done all the same.
+bool mayBeDone(const Error &error);
 
 /// The way from a client to its service: adds the login, renews it once when the service refuses it, and
 /// waits where the service asks for a pause, with all requests of the account. Blocks; may be used from any
