@@ -135,18 +135,18 @@ private:
 /// The right to answer a message.
 class SocketWatchSession::Answer {
 public:
-    Answer(const Pointer &session, quint64 number)
+    Answer(const std::weak_ptr<Object> &session, quint64 number)
         : m_session(session)
         , m_number(number) {}
     ~Answer() { give(Kind::NoReply, {}); }
     void give(Kind kind, const QVariantMap &reply) {
-        const Pointer session = m_session.lock();
+        const auto session = std::static_pointer_cast<SocketWatchSession>(m_session.lock());
         if (session && !m_given.exchange(true))
             session->write(kind, m_number, encoded(reply));
     }
 
 private:
-    const std::weak_ptr<SocketWatchSession> m_session;
+    const std::weak_ptr<Object> m_session;
     const quint64 m_number;
     std::atomic<bool> m_given = false;
 };
@@ -367,8 +367,11 @@ void SocketWatchSession::receive() {
         bool isActive = false;
         {
             std::lock_guard lock(m_mutex);
-            if (!m_ended)
-                m_socket = socket;
+            if (m_ended) {
+                ::close(socket);
+                return;
+            }
+            m_socket = socket;
             isActive = m_state == State::Activated;
         }
         if (isActive)
@@ -413,7 +416,7 @@ void SocketWatchSession::take(Kind kind, quint64 number, const QByteArray &body)
         break;
     }
     case Kind::Message: {
-        const auto answer = std::make_shared<Answer>(sharedFrom(this), number);
+        const auto answer = std::make_shared<Answer>(weak_from_this(), number);
         tellDelegate([message = decoded(body), answer](WatchSessionDelegate &delegate) {
             delegate.sessionDidReceiveMessage(
                 message, [answer](const QVariantMap &reply) { answer->give(Kind::Reply, reply); });

@@ -12,13 +12,12 @@ namespace {
 using Center = KTMPSharedNowPlayingInfoCenter;
 
 /// What the application and the watch's do with the messages that arrive.
-class Receiver : public WatchSessionDelegate {
+class Receiver : public Object, public WatchSessionDelegate {
 public:
     void sessionDidReceiveMessage(const QVariantMap &message, const WatchSession::Reply &reply) override {
         ++count;
-        MainLoop::shared().post([this, message, reply] {
-            if (!sync->processSharedObjectSyncWatchMessage(message, reply))
-                reply({{"left", true}});
+        onMainWhileAlive(this, [message, reply](Receiver &receiver) {
+            receiver.sync->processSharedObjectSyncWatchMessage(message, reply);
         });
     }
     KTNSSharedObjectSyncWatch::Pointer sync;
@@ -32,7 +31,7 @@ struct Side {
         receiver->sync = manager->startWatchConnectivitySharing(session);
     }
     KTNSSharedObjectManager::Pointer manager = make<KTNSSharedObjectManager>();
-    std::shared_ptr<Receiver> receiver = std::make_shared<Receiver>();
+    std::shared_ptr<Receiver> receiver = make<Receiver>();
     Center::Pointer center = make<Center>("center");
 };
 
@@ -100,12 +99,12 @@ TEST_F(KTNSSharedObjectManagerTest, ACopyIsAskedForMergedAndNotSentBack) {
     EXPECT_EQ(phone.center->identifier(), "center");
     MainLoop::shared().runPending();
     EXPECT_FALSE(isReported);
-    const int before = watch.receiver->count;
+    waitUntil([&] { return watch.receiver->count == 2; }); // For the received object, and for the other.
 
     phone.center->setNowPlayingInfo({.title = "Ours", .duration = 60, .isRunning = true}, 7, 0);
     waitUntil([&] { return watch.center->title() == "Ours"; });
     EXPECT_TRUE(isReported);
-    EXPECT_EQ(watch.receiver->count, before + 1);
+    EXPECT_EQ(watch.receiver->count, 3);
 }
 
 TEST_F(KTNSSharedObjectManagerTest, AReplacedObjectIsNotSharedAnyMore) {
