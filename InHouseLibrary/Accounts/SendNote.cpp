@@ -23,17 +23,26 @@ QString tagFor(const Url &file, Error *error) {
         mimeTypeOfResource(file.lastPathComponent()));
 }
 
-/// With the notebook's identifier in the place of its name. A new notebook is made.
-Url withNotebook(KTNSFileManager &store, NoteStore &notes, const Url &folder, Error *error) {
-    const Url found = notes.URLFindingGuidsInURL(folder);
-    const QString notebook = found && store.fileExistsAtURL(found, error)
-                                 ? found.pathComponents().value(1)
-                                 : notes.guidForCreatingDirectoryAtURL(folder, error);
-    if (notebook.isEmpty())
-        return {};
-    Url url = KT_URLReplacingPath(folder, {}).appendingPathComponent(notebook, true);
-    for (const QString &name : folder.pathComponents().mid(2))
-        url = url.appendingPathComponent(name, true);
+/// With identifiers in the place of names. What they name is made where it is missing.
+Url withIdentifiers(KTNSFileManager &store, NoteStore &notes, const Url &folder, Error *error) {
+    Url url = KT_URLReplacingPath(folder, {});
+    for (const QString &name : folder.pathComponents().mid(1)) {
+        const Url place = KT_URLByAppendingName(url, name, true);
+        const Url found = notes.URLFindingGuidsInURL(place, error);
+        Error reason;
+        const bool isThere = found && store.fileExistsAtURL(found, &reason);
+        // What can't be looked up may be there.
+        if (!found || reason) {
+            if (reason)
+                fail(error, reason);
+            return {};
+        }
+        const QString identifier =
+            isThere ? found.lastPathComponent() : notes.guidForCreatingDirectoryAtURL(place, error);
+        if (identifier.isEmpty())
+            return {};
+        url = url.appendingPathComponent(identifier, true);
+    }
     return url;
 }
 
@@ -43,7 +52,7 @@ Url makeNote(KTNSFileManager &store, NoteStore &notes, Url folder, bool hasNames
     if (depth <= 1)
         folder = folder.appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true);
     else if (hasNames)
-        folder = withNotebook(store, notes, folder, error);
+        folder = withIdentifiers(store, notes, folder, error);
     if (!folder || depth > 2 || contents.isEmpty())
         return folder;
     for (const SendItem::Contents &one : contents)
@@ -54,7 +63,7 @@ Url makeNote(KTNSFileManager &store, NoteStore &notes, Url folder, bool hasNames
             html.prepend(tag);
         }
     const QString note = notes.guidForCreatingFileAtURL(
-        folder.appendingPathComponent(contents.first().name), MappedFile(html.toUtf8()), error, progress);
+        KT_URLByAppendingName(folder, contents.first().name), MappedFile(html.toUtf8()), error, progress);
     return note.isEmpty() ? Url() : folder.appendingPathComponent(note, true);
 }
 } // namespace

@@ -93,21 +93,48 @@ void SendRun::makeNote() {
         readable << all[i];
         html += m_request.items[i]->descriptionAsHTML();
     }
-    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
-    const bool hasNames =
-        m_account->realPath().isEmpty() || m_account->realPath() == m_account->displayedPath();
-    Error error = Error::cocoa(CocoaError::FeatureUnsupported);
-    if (store)
-        m_note = folderOfNewNote(
-            *store, m_account->serviceURL(), hasNames, html, readable, m_progresses.last(), &error);
-    else
-        m_progresses.last()->setProgressFailedWithError(error);
+    Error error;
+    m_note = folderOfNote(html, readable, &error);
     for (qsizetype i = 0; i < waiting.size(); ++i) {
         if (!m_note && !errors[i])
             errors[i] = error;
         end(i, waiting[i], !errors[i] && sendContents(i, all[i], &errors[i]), errors[i]);
         all[i] = {};
     }
+}
+
+Url SendRun::folderOfNote(const QString &html, const QList<SendItem::Contents> &contents, Error *error) {
+    const Progress &whole = m_progresses.last();
+    // Keeps it from ending before the user has signed in anew.
+    const Progress waiting = whole->addSyncSubprogress();
+    Url folder;
+    for (bool isOver = false; !isOver;) {
+        const Progress step = newStep(whole->name(), whole, 1);
+        const auto store = m_account->accountType()->fileManagerForAccount(m_account);
+        const bool hasNames =
+            m_account->realPath().isEmpty() || m_account->realPath() == m_account->displayedPath();
+        *error = Error::cocoa(CocoaError::FeatureUnsupported);
+        if (store)
+            folder = folderOfNewNote(*store, m_account->serviceURL(), hasNames, html, contents, step, error);
+        else
+            step->setProgressFailedWithError(*error);
+        isOver = folder || !mayTryAgain(*error, whole);
+        if (!isOver)
+            whole->ignoreFailedSubprogress(step);
+    }
+    waiting->setProgressFinishedWithError(folder ? Error() : *error);
+    return folder;
+}
+
+bool SendRun::mayTryAgain(const Error &error, const Progress &progress) {
+    if (!isRefusedLogin(error) || progress->isCanceled() || !m_mayAsk)
+        return false;
+    const auto repaired = repairAccount(m_account, progress);
+    // The other items would ask the same.
+    m_mayAsk = bool(repaired);
+    if (repaired)
+        m_account = repaired;
+    return m_mayAsk;
 }
 
 SendItem::Contents SendRun::contentsOf(qsizetype index, Error *error) {
@@ -178,14 +205,8 @@ bool SendRun::sendFile(Step step, Error *error) {
     while (!sendOnce(step, error)) {
         if (!step.progress->isStopped())
             step.progress->setProgressFailedWithError(*error);
-        if (!isRefusedLogin(*error) || step.itemProgress->isCanceled() || !m_mayAsk)
+        if (!mayTryAgain(*error, step.itemProgress))
             return false;
-        const auto repaired = repairAccount(m_account, step.itemProgress);
-        // The other items would ask the same.
-        m_mayAsk = bool(repaired);
-        if (!repaired)
-            return false;
-        m_account = repaired;
         step.itemProgress->ignoreFailedSubprogress(step.progress);
         step.progress = newStep(step.name, step.itemProgress, KT_sizeOfItemAtURL(step.file));
     }

@@ -36,6 +36,10 @@ private:
     void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
     /// The files then become parts of it.
     void makeNote();
+    /// Null on failure.
+    Url folderOfNote(const QString &html, const QList<SendItem::Contents> &contents, Error *error);
+    /// Whether the server has refused the login, and the user has repaired the account.
+    bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;
     /// Which files an earlier run has sent. False when other files have some of the names.
     bool lookFor(const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere) const;

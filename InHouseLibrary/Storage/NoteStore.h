@@ -16,8 +16,8 @@ inline const QString KTNSFileManagerEvernoteDefaultNotebookGUID = QStringLiteral
 class NoteStore {
 public:
     virtual ~NoteStore() = default;
-    /// The address with identifiers in the place of names.
-    virtual Url URLFindingGuidsInURL(const Url &url) = 0;
+    /// The address with identifiers in the place of names, as far as there is what they name.
+    virtual Url URLFindingGuidsInURL(const Url &url, Error *error) = 0;
     /// Makes a notebook and answers its identifier.
     virtual QString guidForCreatingDirectoryAtURL(const Url &url, Error *error) = 0;
     /// Makes a note of its HTML and answers its identifier. The progress is ended.

@@ -12,9 +12,9 @@ void registerServiceClients() {
     registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
     registry.add(QStringLiteral("GoogleDriveClient"), [] { return std::make_shared<GoogleDriveClient>(); });
     registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
-    registry.add(QStringLiteral("EvernoteSession"), [] { return EvernoteSession::sharedSession(); });
-    registerCredentialClasses();
     registry.add(
         QStringLiteral("EDAMNoteStoreClient"), [] { return std::make_shared<EDAMNoteStoreClient>(); });
+    registry.add(QStringLiteral("EvernoteSession"), [] { return EvernoteSession::sharedSession(); });
+    registerCredentialClasses();
     KTNSFileManagerOneDrive::registerTransferService();
 }

@@ -56,19 +56,19 @@ private:
 /// A note service in memory.
 class Notes : public KTNSFileManager, public NoteStore {
 public:
-    Url URLFindingGuidsInURL(const Url &url) override { return url; }
+    Url URLFindingGuidsInURL(const Url &url, Error *) override { return url; }
     QString guidForCreatingDirectoryAtURL(const Url &url, Error *) override {
         return "guid-of-" + url.lastPathComponent();
     }
     QString guidForCreatingFileAtURL(const Url &url, const MappedFile &contents, Error *error,
         const KTNSProgress::Pointer &progress) override {
         notes << url.path() + ' ' + QString::fromUtf8(contents.toByteArray());
-        const Error reason = fails ? Error::cocoa(CocoaError::FileWriteUnknown) : Error();
+        const Error reason = failures.isEmpty() ? Error() : failures.takeFirst();
         progress->setProgressFinishedWithError(reason);
-        return fails && !fail(error, reason) ? QString() : "note";
+        return reason && !fail(error, reason) ? QString() : "note";
     }
     QStringList notes, parts;
-    bool fails = false;
+    QList<Error> failures;
 
 protected:
     Url doCreateFileFromURL(
@@ -84,6 +84,10 @@ public:
     QString identifier() const override { return KTACAccountTypeIdentifierEvernote; }
     QString schemeForAccount(const Account &) const override { return "evernote"; }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override { return notes; }
+    bool validateAccount(const Account &, const KTNSProgress::Pointer &progress) const override {
+        progress->setProgressFinishedWithError();
+        return true;
+    }
     const std::shared_ptr<Notes> notes = make<Notes>();
 };
 
@@ -118,6 +122,17 @@ protected:
             },
             60);
         return shown;
+    }
+    /// Which the user opens when asked.
+    std::shared_ptr<KTUIAccountEditorViewController> editorOfRefusedAccount() const {
+        const auto question = alert();
+        if (!question)
+            return nullptr;
+        question->choose(question->actions().first());
+        settle();
+        const auto sheet = std::dynamic_pointer_cast<NavigationController>(screen->presentedViewController());
+        return sheet ? std::dynamic_pointer_cast<KTUIAccountEditorViewController>(sheet->topViewController())
+                     : nullptr;
     }
     QByteArray arrived(const QString &name) const {
         QFile file(server.storeFolder() + '/' + name);
@@ -244,14 +259,7 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
     const QList<std::shared_ptr<Memo>> memos{make<Memo>("One", "1"), make<Memo>("Two", "2")};
     const auto progresses =
         Selector::send({.account = refused, .items = {memos.begin(), memos.end()}}, screen);
-    const auto question = alert();
-    ASSERT_TRUE(question);
-    question->choose(question->actions().first());
-    settle();
-    const auto sheet = std::dynamic_pointer_cast<NavigationController>(screen->presentedViewController());
-    ASSERT_TRUE(sheet);
-    const auto editor =
-        std::dynamic_pointer_cast<KTUIAccountEditorViewController>(sheet->topViewController());
+    const auto editor = editorOfRefusedAccount();
     ASSERT_TRUE(editor);
     for (auto *widget : editor->view()->findChildren<QWidget *>())
         if (auto *field = dynamic_cast<TextField *>(widget); field && field->accessibleName() == "Password") {
@@ -297,8 +305,18 @@ TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
     service->setRealPath("/Memos/");
     EXPECT_TRUE(send());
     EXPECT_EQ(notes->notes.last(), "/guid-of-Memos/A&B " + html);
-    notes->fails = true;
+    notes->failures = {Error::cocoa(CocoaError::FileWriteUnknown)};
     notes->parts.clear();
     EXPECT_FALSE(send());
     EXPECT_TRUE(notes->parts.isEmpty());
+
+    notes->failures = {Error::url(UrlError::UserAuthenticationRequired)};
+    const auto progresses =
+        Selector::send({.account = service, .items = {make<Memo>("Again", "sound")}, .body = ""}, screen);
+    const auto editor = editorOfRefusedAccount();
+    ASSERT_TRUE(editor);
+    editor->doneEditing();
+    EXPECT_TRUE(wait(progresses));
+    EXPECT_TRUE(progresses.last()->isComplete());
+    EXPECT_EQ(notes->parts.size(), 2);
 }

@@ -1,14 +1,19 @@
 """Evernote: the calls of evernote.thrift, in the binary protocol, as Debian's Thrift compiler speaks it.
 
+Users sign in as OAuth 1.0a has it. "&instead=TOKEN" after the address of their page has them come back from another
+sign-in. Signatures must be those that oauthlib computes.
+
 Unlike the REST services, it answers most refusals with status 200. The log of requests has the name of each call, too.
 "control" can have calls refused, whatever they ask for:
     POST /control/refuse    {"call": "createNote", "code": "QUOTA_REACHED", "times": 1}
                             with "seconds" and RATE_LIMIT_REACHED, they are to be made later
 """
-import copy, functools, hashlib, html.entities, os, pathlib, re, subprocess, sys, tempfile, time, unicodedata, uuid
-import xml.etree.ElementTree
+import copy, functools, hashlib, html.entities, os, pathlib, re, secrets, subprocess, sys, tempfile, time, types
+import unicodedata, urllib.parse, uuid, xml.etree.ElementTree
 
 from service import Tokens
+
+sys.path.append("/usr/lib/python3/dist-packages")  # Where Debian's packages are, whichever Python this is.
 
 STORE = "/shard/s1/notestore"
 DOCUMENT_TYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml2.dtd">'
@@ -18,12 +23,13 @@ ELEMENTS = """en-note en-media en-crypt en-todo a abbr acronym address area b bd
     strong sub sup table tbody td tfoot th thead title tr tt u ul var xmp""".split()
 FORBIDDEN_ATTRIBUTES = "id class accesskey data dynsrc tabindex".split()
 LARGEST_FILE = 26214400
+# The programs that it knows.
+PROGRAMS = {"key": "secret", "sonvera & friends": "s/ö+cret=%"}
 
 
 @functools.cache
 def interface():
     """What the compiler makes of the interface, and what that needs."""
-    sys.path.append("/usr/lib/python3/dist-packages")  # Where Debian's packages are, whichever Python this is.
     with tempfile.TemporaryDirectory() as folder:
         source = pathlib.Path(__file__).with_suffix(".thrift")
         subprocess.run(["thrift", "--gen", "py", "-out", folder, source], check=True)
@@ -98,11 +104,16 @@ class Service:
 
     def __init__(self):
         self.tokens = Tokens()
+        self.questions = {}
         self.refusals = []
         self.notebooks, self.tags, self.notes = {}, {}, {}
         self.count = 0
 
     def answer(self, request):
+        if request.path == "/oauth":
+            return self.give_token(request)
+        if request.path == "/OAuth.action" and request.query.get("oauth_token") in self.questions:
+            return self.come_back(request.query)
         stores = {STORE: 0, "/edam/user": 1}
         if request.path not in stores or request.method != "POST":
             return 404, {}, "Not found"
@@ -128,6 +139,42 @@ class Service:
             self.add_notebook("Notes", True)
         interface()[stores[request.path]].Processor(self).process(reading, writing)
         return 200, {"Content-Type": "application/x-thrift"}, answer.getvalue()
+
+    # Signing in: a question is a token that waits for its user's answer.
+
+    def give_token(self, request):
+        from oauthlib.oauth1.rfc5849 import signature
+        fields = dict(signature.collect_parameters(headers={"Authorization": request.headers["Authorization"]},
+            exclude_oauth_signature=False)) | request.query
+        question = self.questions.get(fields.get("oauth_token"), {})
+        signed = types.SimpleNamespace(http_method=request.method, uri=request.address(request.host, request.path),
+            signature=fields.pop("oauth_signature"), params=list(fields.items()))
+        if not signature.verify_hmac_sha1(signed, PROGRAMS.get(fields["oauth_consumer_key"], "?"), question.get("secret", "")):
+            return 401, {}, "oauth_problem=signature_invalid"
+        if "oauth_callback" in fields:
+            token = f"friends.{secrets.token_hex(8)}"
+            self.questions[token] = {"secret": secrets.token_hex(8), "verifier": secrets.token_hex(8),
+                "callback": fields["oauth_callback"], **self.tokens.visitor}
+            return 200, {}, urllib.parse.urlencode({"oauth_token": token, "oauth_callback_confirmed": "true",
+                "oauth_token_secret": self.questions[token]["secret"]})
+        if not question or fields.get("oauth_verifier") != question["verifier"]:
+            return 401, {}, "oauth_problem=token_rejected"
+        del self.questions[fields["oauth_token"]]
+        number = self.number()
+        token = f"S=s1:U={number}:H={secrets.token_hex(16)}"
+        self.tokens.access[token] = request.user = question["user"]
+        return 200, {}, urllib.parse.urlencode({"oauth_token": token, "oauth_token_secret": "", "edam_userId": number,
+            "edam_noteStoreUrl": request.address(request.host, STORE),
+            "edam_webApiUrlPrefix": request.address(request.host, "/shard/s1/")})
+
+    def come_back(self, query):
+        question = self.questions[query["oauth_token"]]
+        answer = {"oauth_token": query.get("instead", query["oauth_token"])}
+        if not question.get("denies"):
+            answer["oauth_verifier"] = question["verifier"]
+        return 302, {"Location": question["callback"] + "?" + urllib.parse.urlencode(answer)}, ""
+
+    # Calls
 
     def check(self, token):
         types = interface()[2]

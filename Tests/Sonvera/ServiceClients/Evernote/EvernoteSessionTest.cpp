@@ -6,8 +6,8 @@
 #include "Platform/Settings/Defaults.h"
 #include "Sonvera/ServiceClients/RegisterServiceClients.h"
 #include "Tests/Support/Browse.h"
+#include "Tests/Support/CloudServer.h"
 #include "Tests/Support/Keyring.h"
-#include "Tests/Support/PeerServer.h"
 
 #include <gtest/gtest.h>
 
@@ -28,8 +28,10 @@ protected:
         std::optional<NoteSession::Login> login;
     };
 
+    static void SetUpTestSuite() { server = std::make_unique<CloudServer>(); }
+    static void TearDownTestSuite() { server.reset(); }
     void SetUp() override {
-        qputenv("no_proxy", "*");
+        server->control("clear");
         Defaults::standard().remove("EvernoteCredentials");
         registerServiceClients();
         session = newSession();
@@ -52,8 +54,8 @@ protected:
             });
         return end;
     }
-    End signIn(const QString &answer = {}) {
-        const auto end = begin([answer](const QString &page) { return page + answer; });
+    End signIn() {
+        const auto end = begin([](const QString &page) { return page; });
         wait([&] { return end->count > 0; });
         EXPECT_EQ(end->count, 1);
         return *end;
@@ -68,8 +70,8 @@ protected:
         EXPECT_TRUE(MainLoop::shared().runUntil(condition, 20));
     }
 
-    const PeerServer server{"evernote-sign-in"};
-    const QString host = "127.0.0.1:" + server.firstLine();
+    static inline std::unique_ptr<CloudServer> server;
+    const QString host = server->address("www.evernote.com").section("//", 1);
     Keyring keyring;
     std::shared_ptr<EvernoteSession> session;
     int pages = 0;
@@ -83,7 +85,7 @@ TEST_F(EvernoteSessionTest, RemembersWhoSignedInUntilTheySignOut) {
 
     const End first = signIn();
     ASSERT_TRUE(first.login) << first.error.localizedDescription().toStdString();
-    EXPECT_TRUE(first.login->authenticationToken.startsWith("S=s1:U=1:"));
+    EXPECT_TRUE(first.login->authenticationToken.startsWith("S=s1:U="));
     EXPECT_EQ(first.login->noteStoreUrl, "http://" + host + "/shard/s1/notestore");
 
     session = newSession();
@@ -104,7 +106,8 @@ TEST_F(EvernoteSessionTest, RemembersWhoSignedInUntilTheySignOut) {
 }
 
 TEST_F(EvernoteSessionTest, KeepsNothingOfWhoRefusesOrGivesUp) {
-    const End refused = signIn("&answer=no");
+    server->control("visitor", {{"user", "ann"}, {"denies", true}});
+    const End refused = signIn();
     EXPECT_FALSE(refused.error);
     EXPECT_FALSE(refused.login);
 

@@ -1,0 +1,217 @@
+#include "InHouseLibrary/Storage/Remote/EvernoteNotes.h"
+
+#include "InHouseLibrary/Storage/NoteStore.h"
+#include "InHouseLibrary/Storage/Remote/EvernoteRecords.h"
+
+#include <QSet>
+
+#include <algorithm>
+
+namespace {
+using Record = EvernoteNotes::Record;
+using Records = EvernoteNotes::Records;
+
+constexpr int mostNotesAtOnce = 250;
+constexpr qsizetype longestQuery = 1024;
+/// By the time of their last change.
+constexpr int updated = 2;
+
+QByteArray hashOf(const Record &resource) {
+    return resource["data"].toMap()["bodyHash"].toByteArray();
+}
+
+/// Of the first that has just that name, else of the first with another case.
+QString guidNamed(const QString &name, const Records &records, const QString &key) {
+    for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive})
+        for (const Record &record : records)
+            if (record.value(key).toString().compare(name, sensitivity) == 0)
+                return guidOf(record);
+    return {};
+}
+} // namespace
+
+QString guidOf(const Record &record) {
+    return record["guid"].toString();
+}
+
+Records resourcesOf(const Record &note) {
+    Records resources;
+    for (const QVariant &resource : note["resources"].toList())
+        resources.append(resource.toMap());
+    return resources;
+}
+
+Record attributesOf(const Record &record) {
+    return record["attributes"].toMap();
+}
+
+bool EvernoteNotes::isGuid(const QString &component, Error *error) {
+    return isEvernoteGuid(component) || fail(error, Error(EDAMErrorDomain, EDAMError::NotFound));
+}
+
+QString EvernoteNotes::notebookGuid(const QString &component, Error *error) {
+    if (component == KTNSFileManagerEvernoteDefaultNotebookGUID)
+        return findNotebook(component, error);
+    return isGuid(component, error) ? component : QString();
+}
+
+QString EvernoteNotes::existingNotebook(const QString &component, Error *error) {
+    const QString guid = findNotebook(component, error);
+    if (guid.isEmpty() && !*error)
+        *error = Error(EDAMErrorDomain, EDAMError::NotFound);
+    return guid;
+}
+
+QString EvernoteNotes::findNotebook(const QString &component, Error *error) {
+    if (component.isEmpty() || component == KTNSFileManagerEvernoteDefaultNotebookGUID) {
+        const auto notebook = service.getDefaultNotebook(error, progress);
+        return notebook ? guidOf(*notebook) : QString();
+    }
+    if (isEvernoteGuid(component)) {
+        if (service.getNotebook(component, error, progress))
+            return component;
+        if (!error->is(EDAMErrorDomain, EDAMError::NotFound))
+            return {};
+        *error = {};
+    }
+    const auto notebooks = service.listNotebooks(error, progress);
+    return notebooks ? guidNamed(fittedNotebookName(component), *notebooks, "name") : QString();
+}
+
+QString EvernoteNotes::findNote(const QString &notebookGuid, const QString &component, Error *error) {
+    if (isEvernoteGuid(component)) {
+        if (noteWithGuid(component, error))
+            return component;
+        if (!error->is(EDAMErrorDomain, EDAMError::NotFound))
+            return {};
+        *error = {};
+    }
+    const QString title = fittedNoteTitle(component);
+    // As one phrase: the query has signs of its own.
+    const QString words = u'"' + QString(title).replace(u'"', u' ').left(longestQuery - 2) + u'"';
+    const auto notes = notesInNotebook(notebookGuid, words, error);
+    return notes ? guidNamed(title, *notes, "title") : QString();
+}
+
+QString EvernoteNotes::findResource(const Record &note, const QString &component) {
+    const QString name = fittedResourceName(component);
+    Records resources = resourcesOf(note);
+    std::reverse(resources.begin(), resources.end());
+    Records names;
+    for (const Record &resource : std::as_const(resources)) {
+        if (guidOf(resource) == component)
+            return component;
+        names.append({{"guid", guidOf(resource)}, {"fileName", attributesOf(resource)["fileName"]}});
+    }
+    return guidNamed(name, names, "fileName");
+}
+
+qsizetype EvernoteNotes::findGuids(QStringList *components, Error *error) {
+    const auto find = [&](qsizetype index) {
+        const QString component = components->at(index);
+        if (index == 0)
+            return findNotebook(component, error);
+        if (index == 1)
+            return findNote(components->first(), component, error);
+        const auto note = index == 2 ? noteWithGuid(components->at(1), error) : std::nullopt;
+        return note ? findResource(*note, component) : QString();
+    };
+    for (qsizetype index = 0; index < components->size(); ++index) {
+        const QString guid = find(index);
+        if (guid.isEmpty())
+            return index;
+        (*components)[index] = guid;
+    }
+    return components->size();
+}
+
+std::optional<Records> EvernoteNotes::notesInNotebook(
+    const QString &guid, const QString &words, Error *error) {
+    Record filter = {
+        {"notebookGuid", guid}, {"ascending", true}, {"inactive", false}, {"order", qint64(updated)}};
+    if (!words.isEmpty())
+        filter["words"] = words;
+    const Record wanted = {{"includeTitle", true}, {"includeContentLength", true}, {"includeCreated", true},
+        {"includeUpdated", true}, {"includeTagGuids", true}};
+    Records notes;
+    // A note that is changed meanwhile comes again at the end.
+    QSet<QString> guids;
+    for (int offset = 0; offset < m_maxNotesPerDirectory;) {
+        const auto page = service.findNotesMetadata(filter,
+            {offset, std::min(mostNotesAtOnce, m_maxNotesPerDirectory - offset)}, wanted, error, progress);
+        if (!page)
+            return std::nullopt;
+        const QVariantList items = page->value("notes").toList();
+        for (const QVariant &item : items) {
+            const Record note = item.toMap();
+            if (!note.contains("deleted") && !guids.contains(guidOf(note)))
+                notes.append(note);
+            guids.insert(guidOf(note));
+        }
+        offset += static_cast<int>(items.size());
+        if (items.isEmpty() || offset >= page->value("totalNotes").toInt())
+            break;
+    }
+    return notes;
+}
+
+std::optional<Record> EvernoteNotes::noteWithGuid(
+    const QString &guid, Error *error, const EDAMNoteStore::NoteParts &parts) {
+    if (!isGuid(guid, error))
+        return std::nullopt;
+    auto note = service.getNote(guid, parts, error, progress);
+    if (!note || !note->contains("deleted"))
+        return note;
+    *error = Error(EDAMErrorDomain, EDAMError::NotFound);
+    return std::nullopt;
+}
+
+std::optional<Record> EvernoteNotes::resourceWithGuid(const QString &guid, Error *error) {
+    return isGuid(guid, error) ? service.getResource(guid, {.attributes = true}, error, progress)
+                               : std::nullopt;
+}
+
+QString EvernoteNotes::notebookForNewNote(const QString &component, Error *error) {
+    const QString found = findNotebook(component, error);
+    if (!found.isEmpty() || *error)
+        return found;
+    const auto notebook = service.createNotebook({{"name", fittedNotebookName(component)}}, error, progress);
+    if (notebook)
+        return guidOf(*notebook);
+    if (!error->is(EDAMErrorDomain, EDAMError::DataConflict))
+        return {};
+    // Somebody else has made it just now.
+    *error = {};
+    return findNotebook(component, error);
+}
+
+QString EvernoteNotes::changeResources(
+    const Record &note, const Record &added, const QString &removedGuid, Error *error) {
+    QVariantList resources;
+    QSet<QString> former;
+    Record changed = {{"guid", guidOf(note)}, {"title", note["title"]}};
+    for (const Record &resource : resourcesOf(note)) {
+        former.insert(guidOf(resource));
+        if (guidOf(resource) != removedGuid) {
+            resources.append(resource);
+        } else if (!added.isEmpty()) {
+            // The note shows its files by their hashes.
+            const QString content = note["content"].toString();
+            const QString shown = QString(content).replace(QString::fromLatin1(hashOf(resource).toHex()),
+                QString::fromLatin1(hashOf(added).toHex()), Qt::CaseInsensitive);
+            if (shown != content)
+                changed["content"] = shown;
+        }
+    }
+    if (!added.isEmpty())
+        resources.append(added);
+    changed["resources"] = resources;
+    const auto updated = service.updateNote(changed, error, progress);
+    if (!updated || added.isEmpty())
+        return {};
+    for (const Record &resource : resourcesOf(*updated))
+        if (hashOf(resource) == hashOf(added) && !former.contains(guidOf(resource)))
+            return guidOf(resource);
+    *error = Error::url(UrlError::CannotParseResponse);
+    return {};
+}

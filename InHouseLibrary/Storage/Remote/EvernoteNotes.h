@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Platform/Optional/EDAMNoteStore.h"
+
+#include <QStringList>
+
+/// A user's notes, as one operation of their store works with them: what takes more than one call of the
+/// service. Errors are the service's, and the pointers to them never null.
+class EvernoteNotes {
+public:
+    using Record = EDAMNoteStore::Record;
+    using Records = QList<Record>;
+
+    EvernoteNotes(const std::shared_ptr<EDAMNoteStore> &service, const EDAMNoteStore::Progress &progress,
+        int maxNotesPerDirectory)
+        : service(*service)
+        , progress(progress)
+        , m_service(service)
+        , m_maxNotesPerDirectory(maxNotesPerDirectory) {}
+
+    EDAMNoteStore &service;
+    const EDAMNoteStore::Progress progress;
+
+    /// False, with EDAMError::NotFound, for a name: the service would call it a malformed one.
+    static bool isGuid(const QString &component, Error *error);
+    /// The GUID itself, without asking whether there is such a notebook, and that of the default one for "~".
+    QString notebookGuid(const QString &component, Error *error);
+    /// Fails with EDAMError::NotFound when findNotebook() finds none.
+    QString existingNotebook(const QString &component, Error *error);
+
+    // By GUID or by name, whatever its case where no other fits. Null when there is none; also, then with an
+    // error, when the service can't tell.
+
+    /// Also "~", or nothing, for the one that the service puts notes into by itself.
+    QString findNotebook(const QString &component, Error *error);
+    QString findNote(const QString &notebookGuid, const QString &component, Error *error);
+    /// The last of those with the name.
+    static QString findResource(const Record &note, const QString &component);
+    /// Turns what can be found into GUIDs. Answers how many components from the first on are there.
+    qsizetype findGuids(QStringList *components, Error *error);
+
+    /// Without those that aren't looked for, if there are words, and the trash. The first ones that are left.
+    std::optional<Records> notesInNotebook(const QString &guid, const QString &words, Error *error);
+    /// Fails with EDAMError::NotFound for one in the trash.
+    std::optional<Record> noteWithGuid(
+        const QString &guid, Error *error, const EDAMNoteStore::NoteParts &parts = {});
+    /// With its attributes.
+    std::optional<Record> resourceWithGuid(const QString &guid, Error *error);
+    /// Makes it where there is none. Answers its GUID.
+    QString notebookForNewNote(const QString &component, Error *error);
+    /// Puts a resource, if there is one, in the place of another, if there is one: both at once. Answers the
+    /// new one's GUID, or null. Nobody else must change the note's resources meanwhile.
+    QString changeResources(
+        const Record &note, const Record &added, const QString &removedGuid, Error *error);
+
+private:
+    const std::shared_ptr<EDAMNoteStore> m_service;
+    const int m_maxNotesPerDirectory;
+};
+
+QString guidOf(const EvernoteNotes::Record &record);
+EvernoteNotes::Records resourcesOf(const EvernoteNotes::Record &note);
+EvernoteNotes::Record attributesOf(const EvernoteNotes::Record &record);

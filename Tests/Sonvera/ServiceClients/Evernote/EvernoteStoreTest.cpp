@@ -1,0 +1,271 @@
+// Labels: threads
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Values/DataExtensions.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerEvernote.h"
+#include "Sonvera/ServiceClients/RegisterServiceClients.h"
+#include "Tests/Support/CloudStoreFixture.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <QTemporaryDir>
+
+#include <gmock/gmock.h>
+
+#include "Tests/Support/QtPrinters.h"
+
+// The store and its client, with a made-up service at the other end.
+
+namespace {
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class EvernoteStoreTest : public CloudStoreFixture {
+protected:
+    EvernoteStoreTest()
+        : CloudStoreFixture({"evernote", {}, {}}) {
+        registerServiceClients();
+    }
+    void SetUp() override {
+        CloudStoreFixture::SetUp();
+        link("ann");
+    }
+    void link(const QString &user) {
+        root = accounts.add("evernote", user, {"t", {}, std::nullopt},
+            {{CloudAccountNoteStoreAddress, server->address("www.evernote.com/shard/s1/notestore")}});
+    }
+
+    Url at(const QString &path) const { return root.appendingPathComponent(path); }
+    Url makeFolder(const Url &url) {
+        const Url made = store->urlForCreatingDirectoryAtURL(url, false, {}, &error);
+        EXPECT_TRUE(made) << error.localizedDescription().toStdString();
+        return made;
+    }
+    Url create(const Url &url, const QByteArray &contents, const QVariantMap &attributes = {}) {
+        error = {};
+        return store->urlForCreatingFileAtURL(url, MappedFile(contents), attributes, &error);
+    }
+    QByteArray read(const Url &url) { return store->contentsAtURL(url, &error).toByteArray(); }
+    QStringList names(const Url &folder) {
+        KTNSFileManager::AttributesList items;
+        EXPECT_TRUE(store->contentsOfDirectoryAtURL(folder, &error, &items))
+            << error.localizedDescription().toStdString();
+        QStringList result;
+        for (const QVariantMap &item : std::as_const(items))
+            result.append(item[KTNSFileDisplayName].toString());
+        return result;
+    }
+    void refuse(const char *call, const char *code, int times = 1) const {
+        server->control("refuse", {{"call", call}, {"code", code}, {"times", times}});
+    }
+
+    const QVariantMap replacing = {{KTNSFileVersion, "1"}};
+    std::shared_ptr<KTNSFileManagerEvernote> store = make<KTNSFileManagerEvernote>();
+    Error error;
+};
+
+TEST_F(EvernoteStoreTest, KeepsFilesInNotesAsStoresDo) {
+    offMainThread([&] {
+        expectFileManagerContract([&] {
+            SetUp();
+            return StoreUnderTest{.manager = store,
+                .root = makeFolder(at("~/Note")),
+                .habits = StoreUnderTest::HasNoFolders | StoreUnderTest::RefusesFileSystem,
+                .pageSize = 5};
+        });
+    });
+}
+
+TEST_F(EvernoteStoreTest, ShowsNotebooksNotesAndFiles) {
+    const Url notebook = makeFolder(at("Ideas"));
+    const Url note = makeFolder(KT_URLByAppendingName(notebook, "A/B? \"1\""));
+    const Url file = create(note.appendingPathComponent("voice.m4a"), "sound");
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas"));
+    EXPECT_THAT(names(note), ElementsAre("voice.m4a"));
+    EXPECT_EQ(read(file), "sound");
+    EXPECT_TRUE(read(note).contains("<en-note></en-note>"));
+
+    for (const Url &folder : {root, notebook, note}) {
+        const QVariantMap attributes = store->attributesOfItemAtURL(folder);
+        EXPECT_EQ(attributes[FileAttribute::type], FileAttribute::typeDirectory);
+        if (folder != root)
+            EXPECT_TRUE(attributes[FileAttribute::creationDate].isValid());
+    }
+    const QVariantMap attributes = store->attributesOfItemAtURL(file);
+    EXPECT_EQ(attributes[FileAttribute::type], FileAttribute::typeRegular);
+    EXPECT_EQ(attributes[KTNSFileDisplayName], "voice.m4a");
+    EXPECT_TRUE(attributes[FileAttribute::modificationDate].isValid());
+
+    const Url readable = Url::fromString(root.toString() + "Ideas/A%2FB%3F%20%221%22/voice.m4a");
+    EXPECT_TRUE(store->fileExistsAtURL(readable));
+    EXPECT_EQ(store->URLFindingGuidsInURL(readable, &error), file);
+    EXPECT_FALSE(store->fileExistsAtURL(file.appendingPathComponent("more"), &error));
+}
+TEST_F(EvernoteStoreTest, ListsAllNotesUpToItsLimit) {
+    server->control("pages", {{"size", 3}});
+    const Url notebook = makeFolder(at("Ideas"));
+    for (int number = 0; number < 8; ++number)
+        makeFolder(notebook.appendingPathComponent(QString::number(number)));
+    EXPECT_THAT(names(notebook), UnorderedElementsAre("0", "1", "2", "3", "4", "5", "6", "7"));
+    store = make<KTNSFileManagerEvernote>(KTNSFileManagerEvernoteOptions{.maxNotesPerDirectory = 5});
+    EXPECT_THAT(names(notebook), ElementsAre("0", "1", "2", "3", "4"));
+}
+
+TEST_F(EvernoteStoreTest, ReplacesAFileInOneStep) {
+    const QString old = QString::fromLatin1(KT_md5Data("old").toHex());
+    const Url note = store->urlForCreatingFileAtURL(at("~/Note"),
+        MappedFile("<en-media hash=\"" + old.toLatin1() + "\" type=\"audio/mpeg\"/>"), {}, &error);
+    const Url folder = note.appendingPathComponent({});
+    const Url file = create(folder.appendingPathComponent("voice.m4a"), "old");
+    create(folder.appendingPathComponent("other"), "other");
+
+    refuse("updateNote", "QUOTA_REACHED");
+    EXPECT_FALSE(create(folder.appendingPathComponent("voice.m4a"), "new", replacing));
+    EXPECT_TRUE(error.is(KTNSFileManagerEvernoteErrorDomain, KTNSFileManagerEvernoteError::Refused));
+    EXPECT_EQ(read(file), "old");
+
+    const Url replaced = create(folder.appendingPathComponent("voice.m4a"), "new", replacing);
+    EXPECT_EQ(read(replaced), "new");
+    EXPECT_THAT(names(folder), UnorderedElementsAre("voice.m4a", "other"));
+    EXPECT_TRUE(read(note).contains(KT_md5Data("new").toHex())) << "the note shows it";
+}
+
+TEST_F(EvernoteStoreTest, MakesNothingAnewThatCouldNotBeLookedUp) {
+    const Url notebook = makeFolder(at("Ideas"));
+    const struct {
+        const char *call;
+        Url place;
+    } cases[] = {{"getNotebook", notebook.appendingPathComponent("note")},
+        {"listNotebooks", at("Ideas/note")}, {"findNotesMetadata", notebook.appendingPathComponent("note")},
+        {"getNote", makeFolder(notebook.appendingPathComponent("Note")).appendingPathComponent("file")}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.call);
+        refuse(c.call, "INTERNAL_ERROR");
+        EXPECT_FALSE(create(c.place, "text"));
+        EXPECT_FALSE(error.isNoSuchFile());
+        refuse(c.call, "INTERNAL_ERROR");
+        error = {};
+        EXPECT_FALSE(store->fileExistsAtURL(c.place, &error));
+        EXPECT_TRUE(error);
+    }
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas"));
+    EXPECT_THAT(names(notebook), ElementsAre("Note"));
+    // What is definitely not there is made, and found the next time.
+    for (const char *file : {"1", "2"})
+        EXPECT_TRUE(create(at("New/Note").appendingPathComponent(file), file));
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas", "New"));
+    EXPECT_THAT(names(store->URLFindingGuidsInURL(at("New/Note"), &error)), ElementsAre("1", "2"));
+}
+
+TEST_F(EvernoteStoreTest, MovesCopiesAndRenames) {
+    const Url from = makeFolder(at("From")), to = makeFolder(at("To"));
+    const Url note = makeFolder(from.appendingPathComponent("Note"));
+    const Url file = create(note.appendingPathComponent("file"), "text");
+
+    const Url moved = store->urlForMovingItemAtURL(note, to.appendingPathComponent("Moved", true), &error);
+    EXPECT_EQ(moved, to.appendingPathComponent(note.lastPathComponent(), true));
+    EXPECT_TRUE(store->copyItemAtURL(moved, from.appendingPathComponent("Copy"), &error));
+    EXPECT_EQ(store->urlForMovingItemAtURL(moved, to.appendingPathComponent("Renamed", true), &error), moved);
+    EXPECT_THAT(names(from), ElementsAre("Copy"));
+    EXPECT_THAT(names(to), ElementsAre("Renamed"));
+    EXPECT_TRUE(store->setAttributes({{KTNSFileDisplayName, "new name"}}, file, &error));
+    EXPECT_THAT(names(moved), ElementsAre("new name"));
+
+    EXPECT_FALSE(store->copyItemAtURL(moved, at("Place"), &error));
+    EXPECT_TRUE(error.is(KTNSFileManagerEvernoteErrorDomain, KTNSFileManagerEvernoteError::WrongLevel));
+    // The file is there twice then, and that is told.
+    const Url copy = store->URLFindingGuidsInURL(from.appendingPathComponent("Copy", true), &error);
+    refuse("getResource", "INTERNAL_ERROR", 2);
+    EXPECT_FALSE(store->moveItemAtURL(file, copy.appendingPathComponent("second"), &error));
+    EXPECT_THAT(names(moved), ElementsAre("new name"));
+
+    EXPECT_TRUE(store->removeItemAtURL(moved, &error));
+    EXPECT_THAT(names(to), IsEmpty());
+    EXPECT_FALSE(store->removeItemAtURL(moved, &error));
+    EXPECT_TRUE(error.isNoSuchFile());
+    EXPECT_FALSE(store->removeItemAtURL(to, &error)) << "only the service's own program may do that";
+    EXPECT_FALSE(error.isNoSuchFile());
+}
+
+TEST_F(EvernoteStoreTest, ForgetsALoginThatIsRefused) {
+    server->control("refuse", {{"call", "listNotebooks"}, {"code", "RATE_LIMIT_REACHED"}, {"seconds", 600}});
+    EXPECT_FALSE(store->contentsOfDirectoryAtURL(root, &error));
+    EXPECT_TRUE(error.localizedDescription().contains("10")) << error.localizedDescription().toStdString();
+    EXPECT_TRUE(accounts.login("ann"));
+
+    server->control("expire");
+    for (int times = 0; times < 2; ++times) {
+        EXPECT_FALSE(store->contentsOfDirectoryAtURL(root, &error));
+        EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
+        EXPECT_FALSE(accounts.login("ann"));
+    }
+}
+
+TEST_F(EvernoteStoreTest, ShowsANotesTextAsAFileIfWanted) {
+    store = make<KTNSFileManagerEvernote>(KTNSFileManagerEvernoteOptions{.showResourceForNoteContent = true});
+    const Url note = makeFolder(at("~/Note"));
+    create(note.appendingPathComponent("file"), "text");
+    const Url text = note.appendingPathComponent("Content.html");
+    EXPECT_THAT(names(note), ElementsAre("file", "Content.html"));
+    EXPECT_EQ(store->attributesOfItemAtURL(text)[FileAttribute::type], FileAttribute::typeRegular);
+    EXPECT_TRUE(read(text).startsWith("<html><head>"));
+    EXPECT_FALSE(create(text, "a < b"));
+    EXPECT_EQ(create(text, "a < b", replacing), text);
+    EXPECT_TRUE(read(text).contains("<body>a &lt; b</body>")) << read(text).toStdString();
+    EXPECT_THAT(names(at("~")), ElementsAre("Note"));
+}
+
+/// As the program has one for the service.
+class EvernoteType : public KTACAccountType {
+public:
+    explicit EvernoteType(const std::shared_ptr<KTNSFileManager> &store)
+        : m_store(store) {}
+    QString identifier() const override { return KTACAccountTypeIdentifierEvernote; }
+    QString schemeForAccount(const Account &) const override { return "evernote"; }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override { return m_store; }
+
+private:
+    const std::shared_ptr<KTNSFileManager> m_store;
+};
+
+TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
+    KTACAccountType::registerAccountType(std::make_shared<EvernoteType>(store));
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierEvernote);
+    account->setUsername("ann");
+    const QTemporaryDir folder;
+    QList<Url> sounds;
+    QStringList names;
+    for (const char *name : {"1/2", "Second", "Third"}) {
+        sounds << Url::fromFilePath(folder.filePath(QString::number(sounds.size()) + ".m4a"));
+        names << name;
+        makeSoundFile(sounds.last().path(), 0.2 * double(sounds.size()));
+    }
+    for (const QString &path : {QString("/"), QString("/Memos/")}) {
+        account->setDisplayedPath(path);
+        account->setRealPath(path);
+        const auto progresses = KTUISendSelectorViewController::send(
+            {.account = account, .items = SendItem::itemsForFileURLs(sounds, names), .body = "a < b"},
+            nullptr);
+        const auto isOver = [](const auto &progress) { return progress->isStopped(); };
+        ASSERT_TRUE(MainLoop::shared().runUntil(
+            [&] { return std::all_of(progresses.begin(), progresses.end(), isOver); }, 60));
+        for (const auto &progress : progresses)
+            EXPECT_FALSE(progress->error()) << progress->error().localizedDescription().toStdString();
+
+        const Url notebook = path == "/" ? at("~") : store->URLFindingGuidsInURL(at("Memos"), &error);
+        EXPECT_THAT(this->names(notebook), ElementsAre("1/2"));
+        const Url note = notebook.appendingPathComponent(store->directoryContentsAtURL(notebook).value(0));
+        const QString markup = QString::fromUtf8(read(note));
+        EXPECT_TRUE(markup.contains("a &lt; b"));
+        EXPECT_EQ(markup.count("<en-media "), 3);
+        const QStringList files = store->directoryContentsAtURL(note);
+        EXPECT_EQ(files.size(), 3);
+        for (const QString &file : files) {
+            const QByteArray hash = KT_md5Data(read(note.appendingPathComponent(file))).toHex();
+            EXPECT_TRUE(markup.contains("hash=\"" + QString::fromLatin1(hash) + "\" type=\"audio/mpeg\""));
+        }
+    }
+}
+} // namespace
