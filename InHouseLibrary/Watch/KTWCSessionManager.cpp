@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "InHouseLibrary/Watch/AnsweredCommands.h"
+#include "InHouseLibrary/Watch/ProgressSteps.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Settings/Defaults.h"
@@ -21,15 +22,6 @@ QString newIdentifier() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
 
-/// Unlike a parent, the progress doesn't end with the step: that may still fail after its last byte.
-void show(const KTNSProgress::Pointer &progress, const KTNSProgress::Pointer &step) {
-    const auto update = whileAlive(progress.get(), [shown = step.get()](KTNSProgress &shows) {
-        shows.setMaxProgress(shown->maxProgress());
-        shows.setCurrentProgress(shown->currentProgress());
-    });
-    const auto observation = std::make_shared<Observation>(step->observe(KTNSProgressKey, update));
-    progress->addProgressListeningBlock([observation, step](const auto &) { observation->end(); });
-}
 } // namespace
 
 KTWCSessionManager::Pointer KTWCSessionManager::sharedManager() {
@@ -239,7 +231,7 @@ KTNSProgress::Pointer KTWCSessionManager::transferFile(const Url &file, const QV
     m_fileTransferProgresses.getInternalDictionaryUsingBlock([&](auto &progresses) {
         const auto transfer = session->transferFile(file, metadata);
         followTransfer(progress, transfer);
-        show(progress, KTNSProgress::progressWithNSProgress(transfer->progress()));
+        showStep(progress, KTNSProgress::progressWithNSProgress(transfer->progress()));
         progresses.insert(transfer.get(), progress);
     });
     return progress;
@@ -282,7 +274,7 @@ void KTWCSessionManager::endRequest(
 /// The request ends with its transfer only where that fails, and takes it back when it is cancelled.
 void KTWCSessionManager::endWithTransfer(
     const QString &identifier, const KTNSProgress::Pointer &request, const KTNSProgress::Pointer &transfer) {
-    show(request, transfer);
+    showStep(request, transfer);
     request->setProgressProcessorBlock(whileAlive(this, [identifier, transfer](KTWCSessionManager &manager) {
         manager.endRequest(identifier, {}, Error::cocoa(CocoaError::UserCancelled));
         transfer->cancel();
@@ -291,9 +283,8 @@ void KTWCSessionManager::endWithTransfer(
         transfer->cancel();
     transfer->addProgressListeningBlock(
         whileAlive(this, [identifier](KTWCSessionManager &manager, const KTNSProgress::Pointer &ended) {
-            const Error error = ended->error();
-            if (error || !ended->isComplete())
-                manager.endRequest(identifier, {}, error ? error : Error::cocoa(CocoaError::UserCancelled));
+            if (const Error error = failureOf(ended))
+                manager.endRequest(identifier, {}, error);
         }));
 }
 

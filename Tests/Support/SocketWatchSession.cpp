@@ -7,6 +7,7 @@
 #include <QRandomGenerator>
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -540,6 +541,11 @@ bool SocketWatchSession::writePart(
 // What waits for its turn
 
 void SocketWatchSession::send(Sender &sender) {
+    // sendfile() can't be told to do without.
+    sigset_t brokenPipe;
+    sigemptyset(&brokenPipe);
+    sigaddset(&brokenPipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
     for (;;) {
         std::shared_ptr<Transfer> transfer;
         quint64 connection = 0;
