@@ -30,7 +30,7 @@ Url withIdentifiers(KTNSFileManager &store, NoteStore &notes, const Url &folder,
         const Url place = KT_URLByAppendingName(url, name, true);
         const Url found = notes.URLFindingGuidsInURL(place, error);
         Error reason;
-        const bool isThere = found && store.fileExistsAtURL(found, &reason);
+        const bool isThere = found && (found != place || store.fileExistsAtURL(found, &reason));
         // What can't be looked up may be there.
         if (!found || reason) {
             if (reason)

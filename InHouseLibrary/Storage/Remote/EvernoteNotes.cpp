@@ -187,30 +187,33 @@ QString EvernoteNotes::notebookForNewNote(const QString &component, Error *error
 
 QString EvernoteNotes::changeResources(
     const Record &note, const Record &added, const QString &removedGuid, Error *error) {
-    QVariantList resources;
-    QSet<QString> former;
     Record changed = {{"guid", guidOf(note)}, {"title", note["title"]}};
+    QVariantList resources;
+    QSet<QString> guids;
+    QSet<QByteArray> hashes;
+    QByteArray removedHash;
     for (const Record &resource : resourcesOf(note)) {
-        former.insert(guidOf(resource));
-        if (guidOf(resource) != removedGuid) {
-            resources.append(resource);
-        } else if (!added.isEmpty()) {
-            // The note shows its files by their hashes.
-            const QString content = note["content"].toString();
-            const QString shown = QString(content).replace(QString::fromLatin1(hashOf(resource).toHex()),
-                QString::fromLatin1(hashOf(added).toHex()), Qt::CaseInsensitive);
-            if (shown != content)
-                changed["content"] = shown;
+        guids.insert(guidOf(resource));
+        if (guidOf(resource) == removedGuid) {
+            removedHash = hashOf(resource);
+            continue;
         }
+        hashes.insert(hashOf(resource));
+        resources.append(resource);
     }
     if (!added.isEmpty())
         resources.append(added);
     changed["resources"] = resources;
+    // The note shows its files by their hashes.
+    const QString content = note["content"].toString();
+    const QString shown = QString::fromLatin1(removedHash.toHex());
+    if (!added.isEmpty() && !shown.isEmpty() && !hashes.contains(removedHash) && content.contains(shown))
+        changed["content"] = QString(content).replace(shown, QString::fromLatin1(hashOf(added).toHex()));
     const auto updated = service.updateNote(changed, error, progress);
     if (!updated || added.isEmpty())
         return {};
     for (const Record &resource : resourcesOf(*updated))
-        if (hashOf(resource) == hashOf(added) && !former.contains(guidOf(resource)))
+        if (hashOf(resource) == hashOf(added) && !guids.contains(guidOf(resource)))
             return guidOf(resource);
     *error = Error::url(UrlError::CannotParseResponse);
     return {};

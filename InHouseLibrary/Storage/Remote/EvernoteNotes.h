@@ -39,7 +39,7 @@ public:
     /// Turns what can be found into GUIDs. Answers how many components from the first on are there.
     qsizetype findGuids(QStringList *components, Error *error);
 
-    /// Without those that aren't looked for, if there are words, and the trash. The first ones that are left.
+    /// The first ones of those with all the words, if there are any. The trash isn't looked through.
     std::optional<Records> notesInNotebook(const QString &guid, const QString &words, Error *error);
     /// Fails with EDAMError::NotFound for one in the trash.
     std::optional<Record> noteWithGuid(

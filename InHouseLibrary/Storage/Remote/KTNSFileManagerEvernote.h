@@ -81,11 +81,16 @@ private:
 
     /// The address of what was made, whose GUID the progress has then, too.
     static Url made(const Url &url, const QStringList &components, bool isFolder, const Progress &progress);
+    /// The service lets notes share a title.
+    enum class Title { IsItsOwn, MayBeTaken };
     /// Without contents, an empty one.
-    Url createNote(const Url &url, const MappedFile &contents, const QVariantMap &attributes, Error *error,
-        const Progress &progress);
+    Url createNote(const Url &url, const MappedFile &contents, const QVariantMap &attributes, Title use,
+        Error *error, const Progress &progress);
     Url createResource(const Url &url, const MappedFile &contents, const QVariantMap &attributes,
         Error *error, const Progress &progress);
+    /// Answers its GUID.
+    QString addResource(const Url &url, const QString &noteGuid, const QString &name,
+        const MappedFile &contents, const QVariantMap &attributes, Error *error, const Progress &progress);
     bool removeResource(const Url &url, const QString &guid, Error *error, const Progress &progress);
     /// Whoever changes a note's list of resources sends all of it.
     static Claim claimOfNote(const Url &url, const QString &noteGuid, const Progress &progress);

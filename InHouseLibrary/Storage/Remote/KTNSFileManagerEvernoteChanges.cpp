@@ -82,15 +82,17 @@ QString KTNSFileManagerEvernote::guidForCreatingDirectoryAtURL(const Url &url, E
 
 QString KTNSFileManagerEvernote::guidForCreatingFileAtURL(
     const Url &url, const MappedFile &contents, Error *error, const Progress &progress) {
-    const Url created = urlForCreatingFileAtURL(url, contents, {}, error, progress);
-    return created ? created.lastPathComponent() : QString();
+    Error reason;
+    const Url created = createNote(url, contents, {}, Title::MayBeTaken, &reason, progress);
+    progress->setProgressFinishedWithError(reason);
+    return created || fail(error, reason) ? created.lastPathComponent() : QString();
 }
 
 Url KTNSFileManagerEvernote::doCreateDirectory(
     const Url &url, bool, const QVariantMap &attributes, Error *error, const Progress &progress) {
     const QStringList components = url.pathComponents().mid(1);
     if (components.size() == 2)
-        return createNote(url, {}, attributes, error, progress);
+        return createNote(url, {}, attributes, Title::MayBeTaken, error, progress);
     if (components.size() != 1) {
         failForLevel("Can only create notebooks or notes (1 or 2 path components)", error);
         return {};
@@ -127,7 +129,7 @@ Url KTNSFileManagerEvernote::doCreateFileWithContents(const Url &url, const Mapp
     // Without contents, there would be a folder.
     const MappedFile given = contents.isNull() ? MappedFile(QByteArray("")) : contents;
     if (components.size() == 2)
-        return createNote(url, given, attributes, error, progress);
+        return createNote(url, given, attributes, Title::IsItsOwn, error, progress);
     if (components.size() == 3)
         return createResource(url, given, attributes, error, progress);
     failForLevel("Can only create notes or resources (min 2 and max 3 path components)", error);
@@ -141,16 +143,15 @@ Url KTNSFileManagerEvernote::made(
 }
 
 Url KTNSFileManagerEvernote::createNote(const Url &url, const MappedFile &contents,
-    const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const QVariantMap &attributes, Title use, Error *error, const Progress &progress) {
     QStringList components = url.pathComponents().mid(1);
     const QString title = components.last();
     const bool replaces = attributes.contains(KTNSFileVersion);
     const auto make = [&](EvernoteNotes &notes, Error *reason) {
         QString notebook, existing;
-        // Two notes may have one title; those sent without a word about the notebook always come to others.
-        if (!isDefaultNotebook(components.first()) || replaces)
+        if (use == Title::IsItsOwn)
             notebook = notes.findNotebook(components.first(), reason);
-        if (!notebook.isEmpty() && !contents.isNull())
+        if (!notebook.isEmpty())
             existing = notes.findNote(notebook, title, reason);
         if (*reason)
             return;
@@ -187,37 +188,41 @@ Url KTNSFileManagerEvernote::createResource(const Url &url, const MappedFile &co
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     QStringList components = url.pathComponents().mid(1);
     const QString name = components.takeLast();
-    bool isThere = false;
-    if (!run(url, error, progress, [&](EvernoteNotes &notes, Error *reason) {
-            isThere = bool(notes.noteWithGuid(components.last(), reason));
-            if (isThere || !reason->is(EDAMErrorDomain, EDAMError::NotFound))
-                return;
-            *reason = {};
-            isThere = notes.findGuids(&components, reason) == components.size();
-        }))
-        return {};
-    if (!isThere) {
-        QVariantMap ofNote = attributes;
-        ofNote.remove(KTNSFileVersion);
-        const Url note = createNote(urlOf(url, components, true), {}, ofNote, error, progress);
-        if (!note)
+    QString guid = addResource(url, components.last(), name, contents, attributes, error, progress);
+    if (guid.isEmpty() && error->isNoSuchFile()) {
+        // The note has been named, or isn't there.
+        *error = {};
+        qsizetype count = 0;
+        if (!run(url, error, progress,
+                [&](EvernoteNotes &notes, Error *reason) { count = notes.findGuids(&components, reason); }))
             return {};
-        components = note.pathComponents().mid(1);
+        if (count < components.size()) {
+            const Url note =
+                createNote(urlOf(url, components, true), {}, attributes, Title::MayBeTaken, error, progress);
+            if (!note)
+                return {};
+            components = note.pathComponents().mid(1);
+        }
+        guid = addResource(url, components.last(), name, contents, attributes, error, progress);
     }
-    const Claim claim = claimOfNote(url, components.last(), progress);
+    return guid.isEmpty() ? Url() : made(url, components + QStringList{guid}, false, progress);
+}
+
+QString KTNSFileManagerEvernote::addResource(const Url &url, const QString &noteGuid, const QString &name,
+    const MappedFile &contents, const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Claim claim = claimOfNote(url, noteGuid, progress);
     QString guid;
-    const auto add = [&](EvernoteNotes &notes, Error *reason) {
+    run(url, error, progress, [&](EvernoteNotes &notes, Error *reason) {
         const bool replaces = attributes.contains(KTNSFileVersion);
-        const auto note = notes.noteWithGuid(components.last(), reason, {.content = replaces});
+        const auto note = notes.noteWithGuid(noteGuid, reason, {.content = replaces});
         const QString existing = note ? EvernoteNotes::findResource(*note, name) : QString();
         if (!existing.isEmpty() && !replaces)
             *reason = alreadyExists(url);
         else if (note)
             guid = notes.changeResources(
                 *note, resourceWithGuid({}, contents, name, attributes), existing, reason);
-    };
-    return run(url, error, progress, add) ? made(url, components + QStringList{guid}, false, progress)
-                                          : Url();
+    });
+    return guid;
 }
 
 Url KTNSFileManagerEvernote::doCopyItem(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/ServiceClients/Evernote/EDAMUserStoreClient.h"
 #include "Sonvera/ServiceClients/Evernote/ENCredentials.h"
 #include "Sonvera/ServiceClients/Evernote/EvernoteSignIn.h"
 
@@ -12,6 +13,11 @@ public:
 
     /// Null secrets are the user's own.
     void init(Secrets *secrets = nullptr) { m_secrets = secrets; }
+
+    /// What the service tells before one knows where a user's notes are.
+    EDAMUserStoreClient userStore() const {
+        return EDAMUserStoreClient(Url::fromString(m_service.address(QStringLiteral("/edam/user"))));
+    }
 
     void setHost(const QString &host, const QString &consumerKey, const QString &consumerSecret) override;
     /// Throws "Invalid EvernoteSession" without a key and a secret.

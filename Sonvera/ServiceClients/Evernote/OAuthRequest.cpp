@@ -60,7 +60,8 @@ HttpRequest OAuthRequest::signedRequest() const {
     header.insert(QStringLiteral("oauth_signature"), encoded(QString::fromLatin1(signature.toBase64())));
 
     HttpRequest request = {
-        .url = Url::fromString(address + u'?' + joined(query, QStringLiteral("%1=%2"), QStringLiteral("&")))};
+        .url = Url::fromString(address + u'?' + joined(query, QStringLiteral("%1=%2"), QStringLiteral("&"))),
+        .isSafeOnly = true};
     request.headers.set(QStringLiteral("Authorization"),
         QStringLiteral("OAuth ") + joined(header, QStringLiteral("%1=\"%2\""), QStringLiteral(", ")));
     return request;

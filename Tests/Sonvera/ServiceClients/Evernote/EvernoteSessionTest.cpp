@@ -87,6 +87,9 @@ TEST_F(EvernoteSessionTest, RemembersWhoSignedInUntilTheySignOut) {
     ASSERT_TRUE(first.login) << first.error.localizedDescription().toStdString();
     EXPECT_TRUE(first.login->authenticationToken.startsWith("S=s1:U="));
     EXPECT_EQ(first.login->noteStoreUrl, "http://" + host + "/shard/s1/notestore");
+    Error error;
+    EXPECT_EQ(session->userStore().getNoteStoreUrl(first.login->authenticationToken, &error),
+        first.login->noteStoreUrl);
 
     session = newSession();
     const End again = signIn();

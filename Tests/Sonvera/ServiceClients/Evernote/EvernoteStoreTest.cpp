@@ -242,7 +242,9 @@ TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
         names << name;
         makeSoundFile(sounds.last().path(), 0.2 * double(sounds.size()));
     }
-    for (const QString &path : {QString("/"), QString("/Memos/")}) {
+    // Those sent again come to the others.
+    QStringList titles = {"1/2"};
+    for (const QString &path : {QString("/"), QString("/Memos/"), QString("/Memos/")}) {
         account->setDisplayedPath(path);
         account->setRealPath(path);
         const auto progresses = KTUISendSelectorViewController::send(
@@ -255,8 +257,10 @@ TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
             EXPECT_FALSE(progress->error()) << progress->error().localizedDescription().toStdString();
 
         const Url notebook = path == "/" ? at("~") : store->URLFindingGuidsInURL(at("Memos"), &error);
-        EXPECT_THAT(this->names(notebook), ElementsAre("1/2"));
-        const Url note = notebook.appendingPathComponent(store->directoryContentsAtURL(notebook).value(0));
+        EXPECT_EQ(this->names(notebook), titles);
+        if (path != "/")
+            titles << "1/2";
+        const Url note = notebook.appendingPathComponent(store->directoryContentsAtURL(notebook).last());
         const QString markup = QString::fromUtf8(read(note));
         EXPECT_TRUE(markup.contains("a &lt; b"));
         EXPECT_EQ(markup.count("<en-media "), 3);
