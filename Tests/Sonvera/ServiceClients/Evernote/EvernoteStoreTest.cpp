@@ -170,8 +170,16 @@ TEST_F(EvernoteStoreTest, MovesCopiesAndRenames) {
     EXPECT_EQ(store->urlForMovingItemAtURL(moved, to.appendingPathComponent("Renamed", true), &error), moved);
     EXPECT_THAT(names(from), ElementsAre("Copy"));
     EXPECT_THAT(names(to), ElementsAre("Renamed"));
+
+    const auto service =
+        EDAMNoteStore::create({Url::fromString(server->address("www.evernote.com/shard/s1/notestore")), "t"});
+    const QString guid = file.lastPathComponent();
+    service->updateResource(
+        {{"guid", guid}, {"attributes", QVariantMap{{"sourceURL", "https://a.b"}}}}, &error);
     EXPECT_TRUE(store->setAttributes({{KTNSFileDisplayName, "new name"}}, file, &error));
     EXPECT_THAT(names(moved), ElementsAre("new name"));
+    const auto renamed = service->getResource(guid, {.attributes = true}, &error);
+    EXPECT_EQ(attributesOf(renamed.value_or(QVariantMap()))["sourceURL"], "https://a.b");
 
     EXPECT_FALSE(store->copyItemAtURL(moved, at("Place"), &error));
     EXPECT_TRUE(error.is(KTNSFileManagerEvernoteErrorDomain, KTNSFileManagerEvernoteError::WrongLevel));
