@@ -36,17 +36,6 @@ void end(const KTNSFileManager::Progress &progress, const Error &reason) {
     }
     progress->setProgressFinishedWithError(reason);
 }
-
-Error checkPlaces(const Url &from, const Url &to) {
-    const auto partsOf = [](const Url &url) {
-        return url.path().normalized(QString::NormalizationForm_C).split(u'/', Qt::SkipEmptyParts);
-    };
-    const QStringList parts = partsOf(from);
-    const bool isInside = partsOf(to).size() > parts.size() && partsOf(to).first(parts.size()) == parts;
-    return isInside && KT_URLReplacingPath(from, {}) == KT_URLReplacingPath(to, {})
-               ? Error::fromErrno(EINVAL, to.path(), true)
-               : Error();
-}
 } // namespace
 
 std::shared_ptr<KTNSFileManager> KTNSFileManager::defaultManager() {
@@ -57,6 +46,17 @@ std::shared_ptr<KTNSFileManager> KTNSFileManager::defaultManager() {
 KTNSFileManager::Progress KTNSFileManager::newProgress(Transfer, const Url &) const {
     // Not made known to those who list all progresses.
     return std::make_shared<KTNSProgress>();
+}
+
+Error KTNSFileManager::errorOfPlaces(const Url &from, const Url &to) const {
+    const auto partsOf = [](const Url &url) {
+        return url.path().normalized(QString::NormalizationForm_C).split(u'/', Qt::SkipEmptyParts);
+    };
+    const QStringList parts = partsOf(from);
+    const bool isInside = partsOf(to).size() > parts.size() && partsOf(to).first(parts.size()) == parts;
+    return isInside && KT_URLReplacingPath(from, {}) == KT_URLReplacingPath(to, {})
+               ? Error::fromErrno(EINVAL, to.path(), true)
+               : Error();
 }
 
 template <typename Work>
@@ -122,7 +122,7 @@ Url KTNSFileManager::urlForCreatingFileAtURLCreatingURLWithContents(const Url &u
 Url KTNSFileManager::urlForCopyingItemAtURL(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     return perform(url, Transfer::Creating, error, progress, [&](Error *reason, const Progress &step) {
-        *reason = checkPlaces(url, toURL);
+        *reason = errorOfPlaces(url, toURL);
         return *reason ? Url() : doCopyItem(url, toURL, reason, step);
     });
 }
@@ -130,7 +130,7 @@ Url KTNSFileManager::urlForCopyingItemAtURL(
 Url KTNSFileManager::urlForMovingItemAtURL(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     return perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
-        *reason = checkPlaces(url, toURL);
+        *reason = errorOfPlaces(url, toURL);
         return *reason ? Url() : doMoveItem(url, toURL, reason, step);
     });
 }

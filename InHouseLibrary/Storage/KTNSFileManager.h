@@ -126,6 +126,8 @@ public:
     Url URLForURLWithDisplayNames(const Url &url, bool containsFileNames, Error *error = nullptr);
     /// Null when the folder has no such item; also, then with an error, when it can't be listed.
     Url URLForURLWithDisplayNameAsLastComponent(const Url &url, Error *error = nullptr);
+    /// What the folder's list says of that item; empty in the same cases.
+    QVariantMap attributesForDisplayNameAsLastComponent(const Url &url, Error *error = nullptr);
     Url URLWithDisplayNamesForURL(const Url &url);
 
     /// The name of a local copy of an item, made of the parts of its URL.
@@ -179,6 +181,8 @@ protected:
 
     /// The failure of what a store doesn't implement. Answers false.
     static bool setError(Error *error);
+    /// Why an item can't be copied or moved there: a folder would come to lie in itself.
+    virtual Error errorOfPlaces(const Url &from, const Url &to) const;
     /// Whether a name in the path holds a "/". Where names make paths, there is no such item, nor can it be
     /// made: it would come to lie in another folder.
     static bool hasSlashInName(const Url &url) {

@@ -63,13 +63,18 @@ Url KTNSFileManager::URLForURLWithDisplayNames(const Url &url, bool containsFile
 Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url, Error *error) {
     if (url.lastPathComponent() == "/")
         return url;
-    const Url folder = url.deletingLastPathComponent();
+    const QVariantMap item = attributesForDisplayNameAsLastComponent(url, error);
+    return item.isEmpty() ? Url()
+                          : url.deletingLastPathComponent().appendingPathComponent(
+                                item.value(KTNSFileName).toString());
+}
+
+QVariantMap KTNSFileManager::attributesForDisplayNameAsLastComponent(const Url &url, Error *error) {
     AttributesList items;
-    if (!contentsOfDirectoryAtURL(folder, error, &items))
+    if (!contentsOfDirectoryAtURL(url.deletingLastPathComponent(), error, &items))
         return {};
-    const qsizetype index = indexOfName(url.lastPathComponent(), namesOf(KTNSFileDisplayName, items),
-        fileNameCompareOptions(), LooseMatch::First);
-    return index < 0 ? Url() : folder.appendingPathComponent(items.at(index).value(KTNSFileName).toString());
+    return items.value(indexOfName(url.lastPathComponent(), namesOf(KTNSFileDisplayName, items),
+        fileNameCompareOptions(), LooseMatch::First));
 }
 
 Url KTNSFileManager::URLWithDisplayNamesForURL(const Url &url) {

@@ -353,6 +353,9 @@ private:
             return m_options.request.headers.contains(QString::fromLatin1(name));
         };
         switch (m_response.status) {
+        case 202:
+            // The file isn't ready yet.
+            return m_options.destinationFile.isEmpty();
         case 206:
             return asks("Range");
         case 303:

@@ -24,6 +24,13 @@ QString formText(const TokenRequest::Fields &fields) {
     return parts.join(u'&');
 }
 
+TokenRequest renewalRequest(const QString &address, const CloudKeys &keys, const QString &refreshToken) {
+    return {address, keys,
+        {{QStringLiteral("grant_type"), QStringLiteral("refresh_token")},
+            {QStringLiteral("refresh_token"), refreshToken}},
+        refreshToken};
+}
+
 std::shared_ptr<HttpTransfer> makeTokenTransfer(const TokenRequest &request, const TokenHandler &handler) {
     TokenRequest::Fields fields = request.fields;
     fields.append({QStringLiteral("client_id"), request.keys.clientKey});

@@ -15,6 +15,9 @@ struct TokenRequest {
     QString refreshToken = {};
 };
 
+/// For another login, with what the last one came with.
+TokenRequest renewalRequest(const QString &address, const CloudKeys &keys, const QString &refreshToken);
+
 /// `answer` is all that the service says, which may tell whose login it is. A service that will never give
 /// one for these fields answers with CloudClientLoginRefused.
 using TokenHandler =

@@ -168,7 +168,7 @@ QVariantMap OneDriveClient::waitForCopy(const QString &monitor, Error *error, co
             return {};
         }
         progress->setCompletedUnitCount(status["percentageComplete"].toLongLong());
-        if (!ServiceConnection::wait(pause, error, progress))
+        if (!ServicePauses::wait(pause, error, progress))
             return {};
     }
 }

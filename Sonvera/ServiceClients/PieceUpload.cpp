@@ -27,7 +27,7 @@ bool PieceUpload::run(Error *error, const CloudClient::Progress &progress) const
         }
         if (!mayPass(reason) || ++tries > mostTries)
             return fail(error, reason);
-        if (!ServiceConnection::wait(std::ldexp(0.5, tries), error, progress))
+        if (!ServicePauses::wait(std::ldexp(0.5, tries), error, progress))
             return false;
     }
     return fail(error, Error::url(UrlError::NetworkConnectionLost));

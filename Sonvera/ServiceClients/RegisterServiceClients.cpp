@@ -1,6 +1,7 @@
 #include "Sonvera/ServiceClients/RegisterServiceClients.h"
 
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
+#include "Sonvera/ServiceClients/Box/BoxClient.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
 #include "Sonvera/ServiceClients/Evernote/EDAMNoteStoreClient.h"
 #include "Sonvera/ServiceClients/Evernote/EvernoteSession.h"
@@ -9,6 +10,7 @@
 
 void registerServiceClients() {
     ClassRegistry &registry = ClassRegistry::shared();
+    registry.add(QStringLiteral("BoxClient"), [] { return std::make_shared<BoxClient>(); });
     registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
     registry.add(QStringLiteral("GoogleDriveClient"), [] { return std::make_shared<GoogleDriveClient>(); });
     registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });

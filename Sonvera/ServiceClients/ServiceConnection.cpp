@@ -1,18 +1,11 @@
 #include "Sonvera/ServiceClients/ServiceConnection.h"
 
-#include "Platform/Formats/HttpDate.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
 
 #include <QJsonDocument>
 
-#include <cmath>
-
 namespace {
-constexpr int mostTries = 6;
-/// Longer ones are the user's to wait for.
-constexpr double longestPauseSeconds = 300;
 const QString sentTwiceKey = QStringLiteral("wasSentTwice");
 
 /// What the service says to people, by whatever name.
@@ -32,12 +25,8 @@ Error refusalIn(const ServiceAnswer &answer) {
     if (answer.status < 400)
         return {};
     const QVariantMap json = answer.json();
-    const QString text = QString::fromUtf8(answer.data);
-    QString description = json.isEmpty() ? text : descriptionIn(json);
-    if (description.isEmpty())
-        description = localizedTextForHttpStatus(answer.status);
-    const Error refusal(CloudClientErrorDomain, answer.status, description,
-        {{CloudClientAnswerKey, json.isEmpty() ? QVariant(text) : QVariant(json)}});
+    const Error refusal =
+        refusalOf(answer.status, json.isEmpty() ? QVariant(QString::fromUtf8(answer.data)) : json);
     return answer.wasSentTwice ? refusal.withUserInfo(sentTwiceKey, true) : refusal;
 }
 
@@ -88,6 +77,13 @@ ServiceAnswer exchange(const ServiceRequest &request, Error *error, const CloudC
 }
 } // namespace
 
+Error refusalOf(int status, const QVariant &answer) {
+    QString description = isText(answer) ? answer.toString() : descriptionIn(answer.toMap());
+    if (description.isEmpty())
+        description = localizedTextForHttpStatus(status);
+    return Error(CloudClientErrorDomain, status, description, {{CloudClientAnswerKey, answer}});
+}
+
 QVariantMap ServiceAnswer::json() const {
     return QJsonDocument::fromJson(data).toVariant().toMap();
 }
@@ -102,42 +98,11 @@ bool mayBeDone(const Error &error) {
     return mayPass(error) || error.userInfo().contains(sentTwiceKey);
 }
 
-bool ServiceConnection::wait(double seconds, Error *error, const CloudClient::Progress &progress) {
-    const auto over = std::make_shared<Semaphore>();
-    const Timer timer = MainLoop::shared().after(seconds, [over] { over->signal(); });
-    progress->setCancellationHandler([over] { over->signal(); });
-    over->wait();
-    progress->setCancellationHandler({});
-    return !progress->isCancelled() || fail(error, Error::url(UrlError::Cancelled));
-}
-
-std::optional<double> ServiceConnection::pauseAfter(
-    const ServiceRequest &request, const ServiceAnswer &answer, const Error &refusal, int tries) const {
-    const bool asksToWait = answer.status == 429 || answer.status == 503 ||
-                            (m_service.asksToWait && m_service.asksToWait(refusal));
-    // Nothing is done twice when such a request is made again.
-    const bool isHarmless = answer.status >= 500 && request.http.method == u"GET";
-    if (tries >= mostTries || (!asksToWait && !isHarmless))
-        return {};
-    const QString wanted = answer.headers.value(QStringLiteral("Retry-After"));
-    bool isNumber = false;
-    double seconds = wanted.toDouble(&isNumber);
-    if (!isNumber) {
-        const auto date = readHttpDate(wanted);
-        seconds = date ? date->secondsSinceNow() : std::ldexp(0.5, tries);
-    }
-    return seconds <= longestPauseSeconds ? std::optional(std::max(seconds, 0.0)) : std::nullopt;
-}
-
 ServiceAnswer ServiceConnection::send(
     const ServiceRequest &request, Error *error, const CloudClient::Progress &progress) {
     QString refusedToken;
     for (int tries = 1;; ++tries) {
-        const double pause = [&] {
-            const std::lock_guard lock(m_mutex);
-            return m_pausedUntil - MainLoop::shared().uptime();
-        }();
-        if (pause > 0 && !wait(pause, error, progress))
+        if (!m_pauses.pass(error, progress))
             return {};
         ServiceRequest sent = request;
         QString token;
@@ -155,13 +120,12 @@ ServiceAnswer ServiceConnection::send(
         }
         if (!refusal)
             return answer;
-        const auto seconds = pauseAfter(request, answer, refusal, tries);
-        if (!seconds) {
+        const bool asksToWait = m_service.asksToWait && m_service.asksToWait(refusal);
+        if (!m_pauses.begin(
+                {answer.status, answer.headers, request.http.method == u"GET", asksToWait}, tries)) {
             fail(error, refusal);
             return {};
         }
-        const std::lock_guard lock(m_mutex);
-        m_pausedUntil = std::max(m_pausedUntil, MainLoop::shared().uptime() + *seconds);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sonvera/ServiceClients/ServiceLogin.h"
+#include "Sonvera/ServiceClients/ServicePauses.h"
 
 struct ServiceRequest {
     /// Without the login.
@@ -32,6 +33,9 @@ bool mayPass(const Error &error);
 /// Whether what was asked for may have been done all the same.
 bool mayBeDone(const Error &error);
 
+/// What a service refuses with such a status, and says about it: a map, or text that isn't JSON.
+Error refusalOf(int status, const QVariant &answer);
+
 /// The way from a client to its service: adds the login, renews it once when the service refuses it, and
 /// waits where the service asks for a pause, with all requests of the account. Blocks; may be used from any
 /// thread.
@@ -62,17 +66,9 @@ public:
     QString accessToken(Error *error, const CloudClient::Progress &progress) const {
         return m_login.accessToken({}, error, progress);
     }
-    /// Lets time go by; false, with an error, when the progress is cancelled meanwhile.
-    static bool wait(double seconds, Error *error, const CloudClient::Progress &progress);
 
 private:
-    /// How long the service wants to be left alone; nothing if it has refused for good.
-    std::optional<double> pauseAfter(
-        const ServiceRequest &request, const ServiceAnswer &answer, const Error &refusal, int tries) const;
-
     const Service m_service;
     const ServiceLogin m_login;
-    std::mutex m_mutex;
-    /// On the main loop's clock.
-    double m_pausedUntil = 0;
+    ServicePauses m_pauses;
 };

@@ -33,11 +33,7 @@ ServiceLogin::ServiceLogin(
 
 void ServiceLogin::renew(const std::shared_ptr<State> &state) {
     state->isRenewing = true;
-    const QString refreshToken = state->login.refreshToken;
-    TokenRequest request = {state->tokenAddress, state->access.keys,
-        {{QStringLiteral("grant_type"), QStringLiteral("refresh_token")},
-            {QStringLiteral("refresh_token"), refreshToken}},
-        refreshToken};
+    TokenRequest request = renewalRequest(state->tokenAddress, state->access.keys, state->login.refreshToken);
     request.fields += state->fields;
     makeTokenTransfer(request, [state](const Error &error, const CloudLogin &login, const QVariantMap &) {
         // Before anybody uses it: the old one may have ended.

@@ -71,9 +71,12 @@ void CloudStoreFixture::expectLoginToBeForgottenOnlyIfRefused(KTNSFileManager &s
             false, true},
         {"revoked", {}, true, true},
     };
+    // Each has an account of its own, as the store knows what the last one's login has become.
+    const CloudLogin login = {"t", "r", std::nullopt};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
-        SetUp();
+        server->control("clear");
+        root = accounts.add(m_service.scheme, c.name, login);
         server->control("expire");
         if (c.isForgotten)
             server->control("revoke");
@@ -85,14 +88,15 @@ void CloudStoreFixture::expectLoginToBeForgottenOnlyIfRefused(KTNSFileManager &s
         offMainThread([&] { EXPECT_FALSE(store.contentsOfDirectoryAtURL(root, &error)); });
         EXPECT_EQ(error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired), c.wantsLogin)
             << error.localizedDescription().toStdString();
-        EXPECT_EQ(!accounts.login("ann"), c.isForgotten);
+        EXPECT_EQ(!accounts.login(c.name), c.isForgotten);
         // The next one begins anew, or asks for nothing any more.
         server->requests();
         offMainThread([&] { EXPECT_EQ(store.contentsOfDirectoryAtURL(root).has_value(), !c.isForgotten); });
         EXPECT_EQ(server->requests().isEmpty(), c.isForgotten);
     }
     // Linked anew, it works at once.
-    SetUp();
+    server->control("clear");
+    accounts.setLogin(login, root.user());
     offMainThread([&] { EXPECT_TRUE(store.contentsOfDirectoryAtURL(root)); });
 }
 

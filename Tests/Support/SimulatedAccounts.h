@@ -18,7 +18,7 @@ public:
         const QVariantMap &addresses = {}) const {
         const std::lock_guard lock(m_accounts->mutex);
         m_accounts->accounts[user] = {user, login, addresses};
-        return Url::fromString(scheme + "://" + user + ":credential@/");
+        return Url::fromString(scheme + "://" + percentEncoded(user, UrlCharacters::user) + ":credential@/");
     }
     /// Nothing when the account has to be linked again.
     std::optional<CloudLogin> login(const QString &user) const {

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QScopeGuard>
@@ -73,8 +74,24 @@ Error CloudStore::errorFromRefusal(const Error &refusal, const Url &url) const {
     }
 }
 
+bool CloudStore::runBesideMainLoop(
+    const Url &url, Error *error, const Progress &progress, const Request &request) {
+    bool isDone = false;
+    std::atomic<bool> hasEnded = false;
+    DispatchQueue::global()->async([&] {
+        isDone = run(url, error, progress, request);
+        hasEnded = true;
+    });
+    constexpr double longSeconds = 3600;
+    while (!MainLoop::shared().runUntil([&] { return hasEnded.load(); }, longSeconds)) {
+    }
+    return isDone;
+}
+
 bool CloudStore::run(const Url &url, Error *error, const Progress &progress, const Request &request) {
-    if (!m_service.blocksMainThread && MainLoop::shared().isMainThread()) {
+    if (MainLoop::shared().isMainThread()) {
+        if (m_service.blocksMainThread)
+            return runBesideMainLoop(url, error, progress, request);
         progress->cancel();
         return fail(error, Error::cocoa(CocoaError::UserCancelled, url.path()));
     }

@@ -16,7 +16,8 @@ protected:
         QString clientClass;
         /// As the record of transfers names it.
         QString transferClass;
-        /// Whether calls on the main thread wait for the service. Else they are cancelled at once.
+        /// Whether calls on the main thread wait for the service, while its loop goes on. Else they are
+        /// cancelled at once.
         bool blocksMainThread = false;
     };
     explicit CloudStore(const Service &service)
@@ -62,6 +63,7 @@ private:
         QStringList accessTokens;
     };
 
+    bool runBesideMainLoop(const Url &url, Error *error, const Progress &progress, const Request &request);
     void forgetRefusedLogin(const Error &refusal, const Url &url);
     Error runSearch(const ServiceSearch &search, const Url &url, const EnumerationBlock &enumerationBlock,
         const std::shared_ptr<PlatformProgress> &progress);

@@ -71,7 +71,7 @@ class Service:
         parent = values.get("parent", {}).get("id", item and item["parent"])
         name = values.get("name") or (item and item["name"]) or refuse(400, "bad_request", "'name' is required")
         folder = self.find("folders", parent or refuse(400, "bad_request", "'parent' is required"))
-        if len(name) > 255 or "/" in name or "\\" in name or name in (".", "..") or name != name.strip(" "):
+        if len(name) > 255 or "/" in name or "\\" in name or name in (".", ".."):
             refuse(400, "item_name_invalid", "Item name invalid")
         taken = [one for one in self.inside(folder) if one["name"].lower() == name.lower() and one is not item]
         if taken:

@@ -1,0 +1,206 @@
+#include "Sonvera/ServiceClients/Box/BoxClient.h"
+
+#include "Sonvera/ServiceClients/Box/BoxPieceUpload.h"
+
+#include <algorithm>
+
+namespace {
+const QString itemFields =
+    QStringLiteral("type,name,size,created_at,content_created_at,modified_at,content_modified_at,etag");
+constexpr int mostListed = 1000, mostFound = 200;
+/// The service finds no more.
+constexpr qint64 lastFound = 10000;
+
+QString numberIn(const QString &item) {
+    return item.section(u'/', -1);
+}
+
+QVariantMap fieldsOf(const BoxItem &item) {
+    QVariantMap fields = item.rawResponseJSON();
+    for (const auto &[name, date] : {std::pair("created_at", item.createdAt()),
+             std::pair("modified_at", item.modifiedAt()), std::pair("trashed_at", item.trashedAt()),
+             std::pair("content_created_at", item.contentCreatedAt()),
+             std::pair("content_modified_at", item.contentModifiedAt())}) {
+        if (date)
+            fields[name] = QVariant::fromValue(*date);
+        else
+            fields.remove(name);
+    }
+    return fields;
+}
+
+CloudClient::Page pageOf(const BoxCollection &answer, qint64 offset) {
+    CloudClient::Page page;
+    for (qsizetype index = 0; index < answer.numberOfEntries(); ++index)
+        if (const auto model = answer.modelAtIndex(index))
+            if (const auto *const item = dynamic_cast<const BoxItem *>(model.get()))
+                page.items.append(fieldsOf(*item));
+    // The service may take less for a page than it is asked for, and leave out items that it doesn't show.
+    const qint64 length = answer.rawResponseJSON().value(QStringLiteral("limit")).toLongLong();
+    const qint64 next = offset + std::max<qint64>(length, answer.numberOfEntries());
+    if (next > offset && static_cast<double>(next) < answer.totalCount().value_or(0))
+        page.next = QString::number(next);
+    return page;
+}
+
+BoxAPIRequestBuilder pageBuilder(const QString &fields, int limit, const QString &offset) {
+    BoxAPIRequestBuilder builder;
+    builder.queryStringParameters = {{"fields", fields}, {"limit", limit}, {"offset", offset.toLongLong()}};
+    return builder;
+}
+
+template <typename Builder>
+Builder builderFor(const CloudItem &item) {
+    Builder builder;
+    builder.name = item.name;
+    builder.parentID = item.folder;
+    return builder;
+}
+} // namespace
+
+const BoxItemsResourceManager &BoxClient::managerOf(const QString &item) const {
+    if (item.startsWith(u"files/"))
+        return m_calls->files();
+    return m_calls->folders();
+}
+
+QVariantMap BoxClient::information(const QString &item, Error *error, const Progress &progress) {
+    const auto answer = m_calls->ask<BoxItem>(
+        [&](const auto &success, const auto &failure) {
+            return managerOf(item).infoWithID(numberIn(item), {}, success, failure);
+        },
+        error, progress);
+    return answer ? fieldsOf(*answer) : QVariantMap();
+}
+
+std::optional<CloudClient::Items> BoxClient::children(
+    const QString &folder, Error *error, const Progress &progress) {
+    Items items;
+    QString next = QStringLiteral("0");
+    do {
+        const auto answer = m_calls->ask<BoxCollection>(
+            [&](const auto &success, const auto &failure) {
+                return m_calls->folders().folderItemsWithID(
+                    folder, pageBuilder(itemFields, mostListed, next), success, failure);
+            },
+            error, progress);
+        if (!answer)
+            return std::nullopt;
+        const Page page = pageOf(*answer, next.toLongLong());
+        items += page.items;
+        next = page.next;
+    } while (!next.isNull());
+    return items;
+}
+
+std::optional<CloudClient::Page> BoxClient::search(
+    const QVariantMap &query, const QString &next, Error *error, const Progress &progress) {
+    const BoxSearch search = {query["text"].toString(), query["folder"].toString(),
+        query["onlyNames"].toBool(), query["extensions"].toStringList()};
+    const auto answer = m_calls->ask<BoxCollection>(
+        [&](const auto &success, const auto &failure) {
+            return m_calls->folders().searchFolderItems(
+                search, pageBuilder(itemFields + ",path_collection", mostFound, next), success, failure);
+        },
+        error, progress);
+    if (!answer)
+        return std::nullopt;
+    Page page = pageOf(*answer, next.toLongLong());
+    if (page.next.toLongLong() > lastFound)
+        page.next = QString();
+    return page;
+}
+
+QVariantMap BoxClient::createFolder(const CloudItem &folder, Error *error, const Progress &progress) {
+    const auto answer = m_calls->ask<BoxFolder>(
+        [&](const auto &success, const auto &failure) {
+            return m_calls->folders().createFolder(
+                builderFor<BoxFoldersRequestBuilder>(folder), success, failure);
+        },
+        error, progress);
+    return answer ? fieldsOf(*answer) : QVariantMap();
+}
+
+QVariantMap BoxClient::copy(
+    const QString &item, const CloudItem &to, Error *error, const Progress &progress) {
+    const auto answer = m_calls->ask<BoxItem>(
+        [&](const auto &success, const auto &failure) {
+            return managerOf(item).copyWithID(
+                numberIn(item), builderFor<BoxItemsRequestBuilder>(to), success, failure);
+        },
+        error, progress);
+    return answer ? fieldsOf(*answer) : QVariantMap();
+}
+
+QVariantMap BoxClient::change(
+    const QString &item, const CloudItem &to, Error *error, const Progress &progress) {
+    const auto answer = m_calls->ask<BoxItem>(
+        [&](const auto &success, const auto &failure) {
+            return managerOf(item).editWithID(
+                numberIn(item), builderFor<BoxItemsRequestBuilder>(to), success, failure);
+        },
+        error, progress);
+    return answer ? fieldsOf(*answer) : QVariantMap();
+}
+
+bool BoxClient::remove(const QString &item, Error *error, const Progress &progress) {
+    BoxAPIRequestBuilder builder;
+    if (!item.startsWith(u"files/"))
+        builder = BoxFoldersRequestBuilder(/*isRecursive=*/true);
+    return m_calls
+        ->ask<QString>(
+            [&](const auto &success, const auto &failure) {
+                return managerOf(item).deleteWithID(numberIn(item), builder, success, failure);
+            },
+            error, progress)
+        .has_value();
+}
+
+bool BoxClient::download(
+    const QString &item, const QString &toFile, const QString &, Error *error, const Progress &progress) {
+    return m_calls
+        ->transfer<QString>(
+            [&](const BoxCalls::Success<QString> &success) {
+                const auto operation = m_calls->files().downloadFileWithID(numberIn(item), toFile, {});
+                operation->success = [success](const QString &ID, qint64) { success(ID); };
+                return operation;
+            },
+            0, error, progress)
+        .has_value();
+}
+
+QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
+    DiskFile source;
+    if (!source.open(upload.file, DiskFile::Mode::Reading, error))
+        return {};
+    const auto size = static_cast<qint64>(source.size());
+    progress->setTotalUnitCount(size);
+    auto builder = builderFor<BoxFilesRequestBuilder>(upload.item);
+    builder.contentCreatedAt = upload.item.creationDate;
+    builder.contentModifiedAt = upload.item.modificationDate;
+    std::optional<BoxFile> file;
+    if (size > largestSingleUpload) {
+        Error reason;
+        file = uploadInPieces(*m_calls, source, upload.replacing, builder, &reason, progress);
+        // A session may end before the file does.
+        if (reason.is(CloudClientErrorDomain, 404)) {
+            reason = {};
+            file = uploadInPieces(*m_calls, source, upload.replacing, builder, &reason, progress);
+        }
+        if (reason)
+            fail(error, reason);
+    } else {
+        const BoxFileContents contents = {
+            {.file = source.lastingPath(), .length = static_cast<quint64>(size)}, upload.mimeType};
+        file = m_calls->transfer<BoxFile>(
+            [&](const auto &success) {
+                return upload.replacing.isNull() ? m_calls->files().uploadFile(contents, builder, success)
+                                                 : m_calls->files().overwriteFileWithID(
+                                                       upload.replacing, contents, builder, success);
+            },
+            0, error, progress);
+    }
+    if (file && file->modelID().isEmpty())
+        fail(error, Error::url(UrlError::CannotParseResponse));
+    return file ? fieldsOf(*file) : QVariantMap();
+}

@@ -1,0 +1,46 @@
+#include "Sonvera/ServiceClients/Box/BoxTransferOperations.h"
+
+#include <QUuid>
+
+namespace {
+/// As browsers write names in a form's headers, which a quote or line break would end.
+QString quoted(QString name) {
+    name.replace(u'"', QStringLiteral("%22"));
+    name.replace(u'\r', QStringLiteral("%0D")).replace(u'\n', QStringLiteral("%0A"));
+    return u'"' + name + u'"';
+}
+} // namespace
+
+void BoxAPIDataOperation::performSuccess() {
+    if (success)
+        success(fileID, response().expectedContentLength);
+}
+
+void BoxAPIUploadOperation::prepare(HttpTransferOptions *options) const {
+    options->body = body;
+    for (const auto &[name, value] : headers)
+        options->request.headers.set(name, value);
+}
+
+QByteArray BoxAPIMultipartPiece::headersData() const {
+    QString text = QStringLiteral("Content-Disposition: form-data; name=") + quoted(fieldName);
+    if (!filename.isNull())
+        text += QStringLiteral("; filename=") + quoted(filename);
+    if (!MIMEType.isEmpty())
+        text += QStringLiteral("\r\nContent-Type: ") + MIMEType;
+    return text.toUtf8() + "\r\n\r\n";
+}
+
+void BoxAPIMultipartToJSONOperation::setFormPieces(const QList<BoxAPIMultipartPiece> &pieces) {
+    // It must not occur in the contents.
+    const QByteArray boundary = QUuid::createUuid().toByteArray(QUuid::Id128);
+    QByteArray between = "--" + boundary + "\r\n";
+    for (const BoxAPIMultipartPiece &piece : pieces) {
+        body.append({.bytes = between + piece.headersData()});
+        body.append(piece.content);
+        between = "\r\n--" + boundary + "\r\n";
+    }
+    body.append({.bytes = "\r\n--" + boundary + "--\r\n"});
+    headers.set(QStringLiteral("Content-Type"),
+        QStringLiteral("multipart/form-data; boundary=") + QString::fromLatin1(boundary));
+}
