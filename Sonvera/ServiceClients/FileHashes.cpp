@@ -56,3 +56,9 @@ QString quickXorHash(const DiskFile &file) {
     return QString::fromLatin1(
         QByteArray(reinterpret_cast<const char *>(ring.data()), ring.size()).toBase64());
 }
+
+QString sha1Hash(const DiskFile &file) {
+    QCryptographicHash whole(QCryptographicHash::Sha1);
+    const bool isRead = readBlocks(file, [&](const QByteArray &block) { whole.addData(block); });
+    return isRead ? QString::fromLatin1(whole.result().toHex()) : QString();
+}

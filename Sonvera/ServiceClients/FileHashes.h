@@ -7,3 +7,5 @@
 QString dropboxContentHash(const DiskFile &file);
 /// The "quickXorHash" of OneDrive and SharePoint.
 QString quickXorHash(const DiskFile &file);
+/// Box's "sha1".
+QString sha1Hash(const DiskFile &file);

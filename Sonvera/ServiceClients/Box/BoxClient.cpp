@@ -1,6 +1,8 @@
 #include "Sonvera/ServiceClients/Box/BoxClient.h"
 
 #include "Sonvera/ServiceClients/Box/BoxPieceUpload.h"
+#include "Sonvera/ServiceClients/FileHashes.h"
+#include "Sonvera/ServiceClients/ServiceConnection.h"
 
 #include <algorithm>
 
@@ -169,38 +171,61 @@ bool BoxClient::download(
         .has_value();
 }
 
+std::optional<BoxFile> BoxClient::send(const CloudUpload &upload, const DiskFile &source,
+    const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress) {
+    const quint64 size = source.size();
+    if (size > largestSingleUpload)
+        return uploadInPieces(*m_calls, source, upload.replacing, builder, error, progress);
+    const BoxFileContents contents = {{.file = source.lastingPath(), .length = size}, upload.mimeType};
+    return m_calls->transfer<BoxFile>(
+        [&](const auto &success) {
+            return upload.replacing.isNull()
+                       ? m_calls->files().uploadFile(contents, builder, success)
+                       : m_calls->files().overwriteFileWithID(upload.replacing, contents, builder, success);
+        },
+        0, error, progress);
+}
+
+QVariantMap BoxClient::arrivedFile(
+    const CloudUpload &upload, const DiskFile &source, const Progress &progress) {
+    QString number = upload.replacing;
+    if (number.isNull())
+        for (const QVariantMap &item : children(upload.item.folder, nullptr, progress).value_or(Items()))
+            if (item["type"] == "file" && item["name"] == upload.item.name)
+                number = item["id"].toString();
+    const QVariantMap there =
+        number.isNull() ? QVariantMap() : information("files/" + number, nullptr, progress);
+    const QString hash = there["sha1"].toString();
+    return !hash.isEmpty() && hash == sha1Hash(source) ? there : QVariantMap();
+}
+
 QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
     DiskFile source;
     if (!source.open(upload.file, DiskFile::Mode::Reading, error))
         return {};
-    const auto size = static_cast<qint64>(source.size());
-    progress->setTotalUnitCount(size);
+    progress->setTotalUnitCount(static_cast<qint64>(source.size()));
     auto builder = builderFor<BoxFilesRequestBuilder>(upload.item);
     builder.contentCreatedAt = upload.item.creationDate;
     builder.contentModifiedAt = upload.item.modificationDate;
-    std::optional<BoxFile> file;
-    if (size > largestSingleUpload) {
-        Error reason;
-        file = uploadInPieces(*m_calls, source, upload.replacing, builder, &reason, progress);
-        // A session may end before the file does.
-        if (reason.is(CloudClientErrorDomain, 404)) {
-            reason = {};
-            file = uploadInPieces(*m_calls, source, upload.replacing, builder, &reason, progress);
-        }
-        if (reason)
-            fail(error, reason);
-    } else {
-        const BoxFileContents contents = {
-            {.file = source.lastingPath(), .length = static_cast<quint64>(size)}, upload.mimeType};
-        file = m_calls->transfer<BoxFile>(
-            [&](const auto &success) {
-                return upload.replacing.isNull() ? m_calls->files().uploadFile(contents, builder, success)
-                                                 : m_calls->files().overwriteFileWithID(
-                                                       upload.replacing, contents, builder, success);
-            },
-            0, error, progress);
+    Error reason;
+    auto file = send(upload, source, builder, &reason, progress);
+    // A session ends with the file, but it may end before.
+    const bool hasSessionEnded =
+        source.size() > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
+    if (hasSessionEnded || mayPass(reason)) {
+        // The file may have arrived, and only the answer was lost.
+        const QVariantMap there = arrivedFile(upload, source, progress);
+        if (!there.isEmpty())
+            return there;
     }
-    if (file && file->modelID().isEmpty())
-        fail(error, Error::url(UrlError::CannotParseResponse));
-    return file ? fieldsOf(*file) : QVariantMap();
+    if (hasSessionEnded) {
+        reason = {};
+        file = send(upload, source, builder, &reason, progress);
+    }
+    if (!reason && file->modelID().isEmpty())
+        reason = Error::url(UrlError::CannotParseResponse);
+    if (!reason)
+        return fieldsOf(*file);
+    fail(error, reason);
+    return {};
 }

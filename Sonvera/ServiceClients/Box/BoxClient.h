@@ -7,7 +7,7 @@
 class BoxClient : public CloudClient {
 public:
     /// Larger files go up in pieces.
-    static constexpr qint64 largestSingleUpload = 50'000'000;
+    static constexpr quint64 largestSingleUpload = 50'000'000;
 
     explicit BoxClient(const BoxAddresses &addresses = {})
         : m_addresses(addresses) {}
@@ -39,6 +39,10 @@ protected:
 private:
     /// By the kind in its name.
     const BoxItemsResourceManager &managerOf(const QString &item) const;
+    std::optional<BoxFile> send(const CloudUpload &upload, const DiskFile &source,
+        const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress);
+    /// What stands at the upload's place, if it has the same contents.
+    QVariantMap arrivedFile(const CloudUpload &upload, const DiskFile &source, const Progress &progress);
 
     const BoxAddresses m_addresses;
     std::unique_ptr<BoxCalls> m_calls;

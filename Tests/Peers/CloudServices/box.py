@@ -100,11 +100,8 @@ class Service:
         full = {name: value for name, value in item.items() if name not in ("parent", "pieces")}
         full.update(sequence_id=item["etag"], parent=mini(path[-1]) if path else None, trashed_at=None, purged_at=None,
             path_collection={"total_count": len(path), "entries": [mini(one) for one in path]}, shared_link=None)
-        if item["type"] == "file":
-            full.update(size=size_of(item["pieces"]), sha1=digest_of(item["pieces"]).hexdigest())
-        else:
-            full["size"] = sum(size_of(one["pieces"]) for one in self.items["files"].values()
-                if any(folder["id"] == item["id"] for folder in self.path_of(one)))
+        # Of folders, the service tells their contents' size after a while.
+        full["size"] = size_of(item.get("pieces", ()))
         if fields is None:
             return full
         return {name: full.get(name) for name in {"type", "id", "etag", *fields.split(",")} if name in full}
@@ -211,8 +208,7 @@ class Service:
 
     def copy(self, item, place):
         if item["type"] == "file":
-            return self.make("files", place, pieces=item["pieces"],
-                **{name: item[name] for name in DATES})
+            return self.make("files", place, **{name: item[name] for name in DATES | {"pieces", "sha1"}})
         inner = self.inside(item)
         folder = self.make("folders", place)
         for one in inner:
@@ -235,11 +231,12 @@ class Service:
     # Contents
 
     def put_file(self, place, pieces, dates, old):
+        values = {**dates, "pieces": pieces, "sha1": digest_of(pieces).hexdigest()}
         if old:
-            old.update(dates, pieces=pieces, etag=str(int(old["etag"]) + 1), modified_at=now())
+            old.update(values, etag=str(int(old["etag"]) + 1), modified_at=now())
             old["name"] = place.get("name") or old["name"]
             return old
-        return self.make("files", place, pieces=pieces, **dates)
+        return self.make("files", place, **values)
 
     def listed(self, item):
         return {"total_count": 1, "entries": [self.shown(item)]}
