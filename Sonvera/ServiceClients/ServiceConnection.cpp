@@ -25,9 +25,8 @@ Error refusalIn(const ServiceAnswer &answer) {
     if (answer.status < 400)
         return {};
     const QVariantMap json = answer.json();
-    const Error refusal =
-        refusalOf(answer.status, json.isEmpty() ? QVariant(QString::fromUtf8(answer.data)) : json);
-    return answer.wasSentTwice ? refusal.withUserInfo(sentTwiceKey, true) : refusal;
+    return refusalOf(
+        answer.status, json.isEmpty() ? QVariant(QString::fromUtf8(answer.data)) : json, answer.wasSentTwice);
 }
 
 /// One exchange. A refusal is an answer, too.
@@ -77,11 +76,12 @@ ServiceAnswer exchange(const ServiceRequest &request, Error *error, const CloudC
 }
 } // namespace
 
-Error refusalOf(int status, const QVariant &answer) {
+Error refusalOf(int status, const QVariant &answer, bool wasSentTwice) {
     QString description = isText(answer) ? answer.toString() : descriptionIn(answer.toMap());
     if (description.isEmpty())
         description = localizedTextForHttpStatus(status);
-    return Error(CloudClientErrorDomain, status, description, {{CloudClientAnswerKey, answer}});
+    const Error refusal(CloudClientErrorDomain, status, description, {{CloudClientAnswerKey, answer}});
+    return wasSentTwice ? refusal.withUserInfo(sentTwiceKey, true) : refusal;
 }
 
 QVariantMap ServiceAnswer::json() const {

@@ -34,7 +34,7 @@ bool mayPass(const Error &error);
 bool mayBeDone(const Error &error);
 
 /// What a service refuses with such a status, and says about it: a map, or text that isn't JSON.
-Error refusalOf(int status, const QVariant &answer);
+Error refusalOf(int status, const QVariant &answer, bool wasSentTwice);
 
 /// The way from a client to its service: adds the login, renews it once when the service refuses it, and
 /// waits where the service asks for a pause, with all requests of the account. Blocks; may be used from any

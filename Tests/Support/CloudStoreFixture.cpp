@@ -73,10 +73,11 @@ void CloudStoreFixture::expectLoginToBeForgottenOnlyIfRefused(KTNSFileManager &s
     };
     // Each has an account of its own, as the store knows what the last one's login has become.
     const CloudLogin login = {"t", "r", std::nullopt};
+    const QString path = root.encodedPath().mid(1);
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
         server->control("clear");
-        root = accounts.add(m_service.scheme, c.name, login);
+        root = Url::fromString(accounts.add(m_service.scheme, c.name, login).toString() + path);
         server->control("expire");
         if (c.isForgotten)
             server->control("revoke");

@@ -72,7 +72,7 @@ Url urlOfFoundItem(const QVariantMap &item, const Url &account) {
 }
 
 bool isOfType(const QVariantMap &item, const QString &type) {
-    const QString own = isFolder(item) ? TypeIdentifier::directory
+    const QString own = isFolder(item) ? TypeIdentifier::folder
                                        : KTNSFileManager::UTIForFileExtensionAtPath(item["name"].toString());
     return type.isEmpty() || own.isEmpty() || TypeRegistry::conforms(own, type);
 }

@@ -57,7 +57,8 @@ std::shared_ptr<HttpTransfer> BoxAPIAuthenticatedOperation::makeTransfer(Error *
         {.response = [self](const HttpResponse &response) { self->m_response = response; },
             .progress =
                 [self](const HttpTransfer::Counts &counts) {
-                    if (self->progress)
+                    // The text of a refusal isn't what was asked for.
+                    if (self->progress && !errorOfStatus(self->m_response.status))
                         self->progress(
                             counts.toSend > 0 ? counts.toSend : self->m_response.expectedContentLength,
                             self->doneOf(counts));

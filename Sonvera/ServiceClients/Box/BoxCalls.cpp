@@ -10,10 +10,11 @@ Error BoxCalls::errorOf(const HttpResponse &response, const Error &error) const 
         return error;
     if (error.code() >= BoxClientError::TokenRejectedAndReenqueued) {
         const Error reason = m_sdk.OAuth2Session->refreshError();
-        return reason ? reason : refusalOf(401, {});
+        return reason ? reason : refusalOf(401, {}, false);
     }
     return response.status >= 400
-               ? refusalOf(response.status, error.userInfo().value(BoxClientJSONErrorResponseKey))
+               ? refusalOf(response.status, error.userInfo().value(BoxClientJSONErrorResponseKey),
+                     response.wasSentTwice)
                : Error::url(UrlError::CannotParseResponse).withUnderlying(error);
 }
 

@@ -60,6 +60,12 @@ Builder builderFor(const CloudItem &item) {
 }
 } // namespace
 
+CloudSignIn BoxClient::signIn(const QVariantMap &) const {
+    return {.address = m_addresses.account + "/api/oauth2/authorize",
+        .tokenAddress = m_addresses.api + "/oauth2/token",
+        .takesProof = false};
+}
+
 const BoxItemsResourceManager &BoxClient::managerOf(const QString &item) const {
     if (item.startsWith(u"files/"))
         return m_calls->files();
@@ -212,7 +218,7 @@ QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Pro
     // A session ends with the file, but it may end before.
     const bool hasSessionEnded =
         source.size() > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
-    if (hasSessionEnded || mayPass(reason)) {
+    if (hasSessionEnded || mayBeDone(reason)) {
         // The file may have arrived, and only the answer was lost.
         const QVariantMap there = arrivedFile(upload, source, progress);
         if (!there.isEmpty())

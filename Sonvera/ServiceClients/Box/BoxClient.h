@@ -12,6 +12,7 @@ public:
     explicit BoxClient(const BoxAddresses &addresses = {})
         : m_addresses(addresses) {}
 
+    CloudSignIn signIn(const QVariantMap &addresses) const override;
     QVariantMap information(const QString &item, Error *error, const Progress &progress) override;
     std::optional<Items> children(const QString &folder, Error *error, const Progress &progress) override;
     /// The service takes no dates for folders.

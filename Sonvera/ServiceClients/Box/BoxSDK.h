@@ -8,6 +8,8 @@ struct BoxAddresses {
     // Without the version.
     QString api = QStringLiteral("https://api.box.com");
     QString upload = QStringLiteral("https://upload.box.com/api");
+    /// Where users sign in.
+    QString account = QStringLiteral("https://account.box.com");
 };
 
 /// All that the calls of one account need.

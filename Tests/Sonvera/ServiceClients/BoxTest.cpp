@@ -296,7 +296,7 @@ TEST_F(BoxTest, FindsItemsPageByPage) {
             QStringList found;
         } cases[] = {
             {"by name", "memo", {}, {}, {"Memo 1.m4a", "memo 3.txt", "memos"}},
-            {"by type", "memo", "com.apple.m4a-audio", {}, {"Memo 1.m4a"}},
+            {"by type", "memo", "public.mpeg-4-audio", {}, {"Memo 1.m4a"}},
             {"folders", "memo", "public.folder", {}, {"memos"}},
             {"by text", {}, {}, "note", {"Memo 1.m4a", "Mémo 2.m4a", "memo 3.txt", "other"}},
             {"by name and text", "memo", {}, "note", {"Memo 1.m4a", "Mémo 2.m4a", "memo 3.txt"}},
