@@ -17,6 +17,8 @@
 namespace {
 constexpr int mostRedirects = 20;
 constexpr int mostLogins = 3;
+/// More than this isn't believed before it comes.
+constexpr qint64 largestReserve = 64 * 1024 * 1024;
 constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
 
 QString nameOf(unsigned long loginMethod) {
@@ -292,6 +294,9 @@ private:
                                                        : CURLAUTH_BASIC;
         } else {
             m_answer = Answer::Final;
+            // Else it would be moved while it grows, and be there twice.
+            if (m_options.destinationFile.isEmpty() && m_response.expectedContentLength > 0)
+                m_data.reserve(std::min(m_response.expectedContentLength, largestReserve));
             if (!m_options.destinationFile.isEmpty() && !isUnwanted() && status != 304 && status < 400) {
                 m_temporaryFile =
                     FileManager::defaultManager().createTemporaryFile(m_options.destinationFile, &m_error);

@@ -13,8 +13,7 @@ QString noteBodyFromText(const QString &text);
 /// The note document for any text: itself, if it is one.
 QString noteDocumentFromText(const QString &text);
 
-/// The note as a page with its media inside. Null, with the error of the call that failed; null without one
-/// for a note that can't be read as markup.
+/// The note as a page with its media inside. Null on failure.
 QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error);
 /// Takes the frame of such a page off; other texts stay.
 MappedFile contentsWithoutHTMLFrame(const MappedFile &contents);

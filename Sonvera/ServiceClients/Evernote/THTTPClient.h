@@ -15,6 +15,8 @@ public:
         , m_userAgent(userAgent)
         , m_timeout(timeout) {}
 
+    /// For the next call; what was written for it stays.
+    void setURL(const Url &url) { m_url = url; }
     /// Takes part in the next call, and shares the bytes until then.
     void write(const QByteArray &bytes) { m_requestData.append({.bytes = bytes}); }
     /// Sends what was written and waits for the reply. Whatever becomes of it, the next call starts clean.
@@ -24,7 +26,7 @@ public:
     const QByteArray &responseData() const { return m_responseData; }
 
 private:
-    const Url m_url;
+    Url m_url;
     const QString m_userAgent;
     const int m_timeout;
     QList<HttpBodyPiece> m_requestData;

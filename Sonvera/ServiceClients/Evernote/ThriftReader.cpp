@@ -89,7 +89,7 @@ QVariant ThriftReader::readRecord(const ThriftType &type) {
 QVariant ThriftReader::readList(const ThriftType &type) {
     const quint8 code = m_in.u8();
     const quint32 count = m_in.u32();
-    if (code != type.element->code) {
+    if (code != type.element->code && count > 0) {
         skip(code, count, 0);
         return {};
     }

@@ -36,7 +36,7 @@ struct ThriftType {
     };
     Code code;
     bool isText = false;
-    /// Of a record, with rising or other order: they are sent as they stand here.
+    /// Of a record, in the order in which they are sent.
     std::span<const ThriftField> fields = {};
     /// Of a list or set.
     const ThriftType *element = nullptr;
