@@ -431,7 +431,7 @@ void RecordingAudioManager::stop() {
 }
 
 void RecordingAudioManager::toggleStartPause() {
-    if (m_isRunning || m_startsWhenReady)
+    if (isRunningOrStarting())
         pause();
     else
         start();
@@ -480,6 +480,8 @@ void RecordingAudioManager::setPosition(double seconds) {
             m_player->seek(MediaTime::fromSeconds(m_position, 48000));
     }
     m_remoteControl->positionDidJump();
+    // The player gets there a little later.
+    shareNowPlayingInfo(m_position);
 }
 
 double RecordingAudioManager::duration() const {

@@ -87,6 +87,8 @@ public:
     /// Records into a new memo, which goes on where this one ends, as those of long takes do.
     void startInNewRecording();
     bool isRunning() const { return m_isRunning; }
+    /// Also while the memo that was started is still being loaded.
+    bool isRunningOrStarting() const { return m_isRunning || m_startsWhenReady; }
     /// Whether sound is being recorded.
     bool isTaking() const { return m_isTaking; }
 
@@ -255,6 +257,8 @@ private:
     bool skipToRecording(qint64 distance);
     void performActionForItemEnd();
     void updateNowPlayingInfo();
+    /// Also where nothing is told to the desktop, but not for what other devices work out themselves.
+    void shareNowPlayingInfo(double position);
 
     std::weak_ptr<RecordingAudioManagerDelegate> m_delegate;
     RecordingList::Pointer m_recordingList;

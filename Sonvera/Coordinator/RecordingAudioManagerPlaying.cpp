@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "InHouseLibrary/Watch/KTMPSharedNowPlayingInfoCenter.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Coordinator/RemoteControl.h"
@@ -47,6 +48,7 @@ bool RecordingAudioManager::startPlaying() {
         return false;
     }
     m_isPlaying = true;
+    m_remoteControl->playingDidBegin();
     audioLogger()->info("Audio Manager: Started audio player");
     KTAKAnalyticsHelper::logEvent(u"Audio/Play"_qs);
     setRunning(true);
@@ -214,6 +216,7 @@ void RecordingAudioManager::performAudioUserActivity(const UserActivity &activit
 void RecordingAudioManager::updateNowPlayingInfo() {
     if (!m_remoteControl)
         return;
+    shareNowPlayingInfo(position());
     if (!m_recording || !UserDefaults::isRemoteControlButtonsEnabled()) {
         m_remoteControl->setNowPlaying({});
         return;
@@ -237,4 +240,20 @@ void RecordingAudioManager::updateNowPlayingInfo() {
     if (m_isTaking)
         playing.duration = std::floor(playing.duration);
     m_remoteControl->setNowPlaying(playing);
+}
+
+void RecordingAudioManager::shareNowPlayingInfo(double position) {
+    const auto center = KTMPSharedNowPlayingInfoCenter::defaultCenter();
+    const qint64 type =
+        m_mode == RecordingMode ? KTMPSharedNowPlayingTypeRecording : KTMPSharedNowPlayingTypePlaying;
+    NowPlaying playing{.duration = duration(), .rate = m_speedMultiplier, .isRunning = m_isRunning};
+    if (m_recording) {
+        playing.title = m_recording->title();
+        playing.identifier = m_recording->uid();
+    }
+    const bool onlyGrows = m_isTaking && center->type() == type && center->rate() == playing.rate &&
+                           center->title() == playing.title &&
+                           center->contentIdentifier() == playing.identifier;
+    if (!onlyGrows)
+        center->setNowPlayingInfo(playing, position, type);
 }

@@ -32,6 +32,8 @@ public:
         if (isLocked != std::exchange(m_isLocked, isLocked))
             m_goesOn = m_manager.isRunning();
     }
+    /// What the user's watch has opened beneath the lock goes on like what ran before.
+    void playingDidBegin() { m_goesOn = true; }
     bool mayStart() const { return !m_isLocked || m_goesOn || m_manager.isOpenForRecording(); }
 
     void play() override {

@@ -326,6 +326,18 @@ Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, cons
     return memo;
 }
 
+Recording::Pointer MemoImport::takeOwnFile(
+    const RecordingList::Pointer &list, const Url &file, Error *error) {
+    Recording::Pointer memo;
+    queue()->sync([&] {
+        if (!isRecognized(file))
+            fail(error, unreadable());
+        else if (makeReadable(file, error))
+            memo = takeCopy(list, file, {}, error);
+    });
+    return memo;
+}
+
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
     queue()->sync([&] {
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);

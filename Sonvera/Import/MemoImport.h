@@ -38,6 +38,10 @@ void tellFailures(const QList<Failure> &failures);
 Recording::Pointer takeFile(const RecordingList::Pointer &list, const QString &path, const QString &name,
     const std::function<bool()> &prepare, Error *error = nullptr);
 
+/// Makes a memo of a file of the application's own, which has the name that the memo is to get, and moves it
+/// there. On failure it stays where it is. Not for the main thread.
+Recording::Pointer takeOwnFile(const RecordingList::Pointer &list, const Url &file, Error *error = nullptr);
+
 /// Files given to the application are copied here first; what an earlier run has left becomes memos now. Not
 /// for the main thread.
 void importInbox(const RecordingList::Pointer &list);

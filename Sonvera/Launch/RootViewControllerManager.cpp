@@ -166,7 +166,11 @@ void RootViewControllerManager::focusRoundButton(Qt::FocusReason reason) {
 }
 
 bool RootViewControllerManager::isRecordingControllerHidden() const {
-    return !m_detail->isEditing() && !m_detail->isRecordingOrWaitingForActivation();
+    return !m_detail->isEditing() && !isRecordingOrWaitingForActivation();
+}
+
+bool RootViewControllerManager::isRecordingOrWaitingForActivation() const {
+    return m_detail->isRecordingOrWaitingForActivation();
 }
 
 bool RootViewControllerManager::isPresentedRecordingUnasked() const {

@@ -19,9 +19,6 @@ public:
     const std::shared_ptr<ViewController> &rootViewController() const { return m_root; }
     const std::shared_ptr<DetailViewController> &detailViewController() const { return m_detail; }
     void showMemoList();
-    /// Answers one progress over all; null when nothing is sent. Where a destination is set that can't be
-    /// used, the user is told once.
-    KTNSProgress::Pointer sendRecordingsToDefaultDestination(const QList<Recording::Pointer> &recordings);
     /// The keyboard goes to the list's search.
     void beginSearch();
     void memosDidLoad();
@@ -34,7 +31,10 @@ public:
     void toggleRecording() override;
     void focusRoundButton(Qt::FocusReason reason) override;
     bool isRecordingControllerHidden() const override;
+    bool isRecordingOrWaitingForActivation() const override;
     bool isPresentedRecordingUnasked() const override;
+    KTNSProgress::Pointer sendRecordingsToDefaultDestination(
+        const QList<Recording::Pointer> &recordings) override;
     bool presentationDoneInPopover() const override;
     void presentViewController(const std::shared_ptr<ViewController> &controller, bool modally,
         const ScreenOrigin &origin = {}, bool animated = true) override;

@@ -7,15 +7,18 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "InHouseLibrary/Usage/KTAKMatomoTracker.h"
 #include "InHouseLibrary/Usage/KTAKMixpanelHelper.h"
+#include "InHouseLibrary/Watch/KTNSSharedObjectManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/LauncherBadge.h"
+#include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
@@ -62,6 +65,22 @@ void setUpAnalytics() {
     mixpanel->setToken(setting(u"MixpanelToken"_qs), Url::fromString(setting(u"MixpanelURL"_qs)));
     mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
 }
+/// What plays is shared with the watch alone. Of another sharing, nothing is to be left.
+void removeSharedObjects() {
+    const Url caches = GroupContainerManager::groupContainerLibraryURL().appendingPathComponent(u"Caches"_qs);
+    FileManager &files = FileManager::defaultManager();
+    for (const QString &name : files.contentsOfFolder(caches.path()))
+        if (name.startsWith(u"KTNSSharedObjectSyncLocal"))
+            files.removeItem(caches.appendingPathComponent(name).path());
+}
+
+void linkWatch() {
+    const auto &watch = ParentApplicationManager::sharedManager();
+    watch->addActivationHandler([](const auto &manager) { manager->sendSettingsUpdateForModifiedKeys(); });
+    watch->activate();
+    watch->setSyncWatch(KTNSSharedObjectManager::sharedManager()->startWatchConnectivitySharing());
+    UserActivityManager::updateSuggestedSiriShortcuts();
+}
 } // namespace
 
 const std::shared_ptr<SetupManager> &SetupManager::sharedManager() {
@@ -98,7 +117,12 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
         } else {
             list->openDatabase(&error);
         }
-        MainLoop::shared().post([completion, error] { completion(error); });
+        MainLoop::shared().post([self, completion, error] {
+            // Commands are about memos.
+            if (!std::exchange(self->m_isWatchLinked, true))
+                linkWatch();
+            completion(error);
+        });
     });
 }
 
@@ -118,6 +142,7 @@ void SetupManager::prepareFolders() {
         moveDatabase(GroupContainerManager::groupContainerDatabaseURL(), database);
         UserDefaults::setDBsLocationsWereUpdated2(true);
     }
+    removeSharedObjects();
 }
 
 void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {

@@ -9,8 +9,9 @@ class SetupManager : public Object {
 public:
     static const std::shared_ptr<SetupManager> &sharedManager();
 
-    /// Loads the memos, on a queue. Does its work once; the completion comes on the main thread each time,
-    /// with an error while the memos can't be read. Main thread.
+    /// Loads the memos, on a queue, and then links the watch, if there is one. Does its work once; the
+    /// completion comes on the main thread each time, with an error while the memos can't be read. Main
+    /// thread.
     void genericSetupWithCompletion(const std::function<void(const Error &)> &completion);
 
     /// Whether the program runs for the first time. Stays true until the next start.
@@ -30,5 +31,5 @@ private:
     std::shared_ptr<NotificationManagerBadgeDelegate> m_badge;
     Observation m_usageChoice;
     bool m_isFirstRun = false, m_asksForTranscription = false;
-    bool m_isDone = false;
+    bool m_isDone = false, m_isWatchLinked = false;
 };

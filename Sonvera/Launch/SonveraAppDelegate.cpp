@@ -37,6 +37,7 @@
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
+#include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -145,6 +146,9 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
 
     m_screens = make<RootViewControllerManager>(m_list, m_session);
     RootScreens::setShared(m_screens.get());
+    const auto &watch = ParentApplicationManager::sharedManager();
+    watch->setRootViewControllerManager(m_screens);
+    watch->setRecordingAudioManager(m_coordinator);
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
     m_session->setRecordedHandler(
         [this](const auto &memo) { m_screens->sendRecordingsToDefaultDestination({memo}); });
@@ -166,6 +170,9 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
                                  UserDefaults::isWebDAVServerRequiresAuthentication,
                                  UserDefaults::webDAVUserName, UserDefaults::webDAVPassword},
             [this] { serveMemos(); }));
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::defaultRecordingTitle, UserDefaults::defaultRecordingQuality},
+            [] { ParentApplicationManager::sharedManager()->sendSettingsUpdateForModifiedKeys(); }));
     observe(AppLifecycle::didEnterBackground, &SonveraAppDelegate::didEnterBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
@@ -286,6 +293,7 @@ void SonveraAppDelegate::joinTakes() {
 }
 
 void SonveraAppDelegate::updateInBackground() {
+    ParentApplicationManager::sharedManager()->importInbox();
     DispatchQueue::global()->async([list = m_list] {
         MemoImport::importInbox(list);
         list->updateAndAddRecordingsForReferenceLocations();

@@ -41,8 +41,16 @@ public:
     virtual void focusRoundButton(Qt::FocusReason) {}
     /// False while the detail records, waits for a take to begin, or edits.
     virtual bool isRecordingControllerHidden() const = 0;
+    /// Whether the detail records, or waits for a take to begin.
+    virtual bool isRecordingOrWaitingForActivation() const { return false; }
     /// Whether the detail's memo only fills the room beside the list: nobody has asked for it or uses it.
     virtual bool isPresentedRecordingUnasked() const { return false; }
+
+    /// Answers one progress over all; null when nothing is sent. Where a destination is set that can't be
+    /// used, the user is told once.
+    virtual KTNSProgress::Pointer sendRecordingsToDefaultDestination(const QList<Recording::Pointer> &) {
+        return nullptr;
+    }
 
     // Other screens
 

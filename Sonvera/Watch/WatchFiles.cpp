@@ -1,0 +1,223 @@
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Watch/ParentApplicationManager.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QUuid>
+
+namespace {
+/// What the disk doesn't have yet would be lost with the power, and with the watch's copy.
+bool isOnDisk(const Url &file, Error *error) {
+    DiskFile disk;
+    return disk.open(file.path(), DiskFile::Mode::Reading, error) && disk.sync(error);
+}
+
+KTNSProgress::Pointer backgroundProgress(const std::shared_ptr<KTNSProgressListeningDelegate> &listener) {
+    auto progress = KTNSProgress::progress();
+    progress->setName(localizedText(u"Import-Progress"_qs));
+    progress->setBackgroundTask(true);
+    progress->addProgressListeningDelegate(listener);
+    return progress;
+}
+} // namespace
+
+// Recordings from the watch
+
+Url ParentApplicationManager::inboxURL() {
+    return Url::fromFilePath(Containers::library() + u"/WatchInbox"_qs, true);
+}
+
+void ParentApplicationManager::sessionDidReceiveFile(const Url &file, const QVariantMap &) {
+    const QString name = file.lastPathComponent();
+    logger()->debug("Received file: %@", name);
+    // A folder of its own keeps the file's name.
+    const Url folder =
+        inboxURL().appendingPathComponent(QUuid::createUuid().toString(QUuid::WithoutBraces), true);
+    const Url kept = folder.appendingPathComponent(name);
+    FileManager &files = FileManager::defaultManager();
+    Error error;
+    if (!files.createFolder(folder.path(), true, {}, &error) ||
+        !files.moveItem(file.path(), kept.path(), &error)) {
+        // The watch hears nothing, and so keeps it.
+        QDir().rmdir(folder.path());
+        logger()->errorWithError(error);
+        MemoImport::tellFailures({{name, error.localizedDescription()}});
+        return;
+    }
+    m_imports->async(whileAlive(this, [kept](ParentApplicationManager &self) {
+        if (Error problem; !self.importReceivedFile(kept, &problem) && problem)
+            MemoImport::tellFailures({{kept.lastPathComponent(), problem.localizedDescription()}});
+    }));
+}
+
+void ParentApplicationManager::importInbox() {
+    m_imports->async(whileAlive(this, [](ParentApplicationManager &self) {
+        QDirIterator files(inboxURL().path(), QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext())
+            self.importReceivedFile(Url::fromFilePath(files.next(), false));
+    }));
+}
+
+bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error) {
+    const auto list = recordingList();
+    // It may have become a memo since it was found.
+    if (!list->knowsItsRecordings() || !KT_fileExistsAtURL(file))
+        return false;
+    const auto progress = backgroundProgress(sharedFrom(this));
+    Error problem;
+    const auto memo = MemoImport::takeOwnFile(list, file, &problem);
+    if (!memo || !isOnDisk(memo->currentURL(), &problem)) {
+        logger()->errorWithError(problem);
+        progress->setProgressFailedWithError(problem);
+        return fail(error, problem);
+    }
+    QDir().rmdir(file.deletingLastPathComponent().path());
+    KTAKAnalyticsHelper::logEvent(u"Data/Created recording"_qs);
+    KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_qs);
+    UserDefaults::standardUserDefaults().increment(UserDefaults::createdRecordingsCount.key());
+    UserDefaults::incrementCreatedRecordingsDailyCount();
+    if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
+        memo->setReminderDate(Date::now().addingSeconds(delay));
+    memo->commit();
+    const QString name = file.lastPathComponent();
+    onMainWhileAlive(this, [memo, progress, name](ParentApplicationManager &self) {
+        self.sendTransferCompletionRequest(name);
+        const auto screens = self.rootViewControllerManager();
+        const bool isSent = memo->containsAudio() && !UserDefaults::defaultSendServerDescription().isEmpty();
+        if (const auto sending =
+                isSent && screens ? screens->sendRecordingsToDefaultDestination({memo}) : nullptr)
+            progress->addSubprogress(sending);
+        else
+            progress->setProgressFinishedWithError();
+    });
+    return true;
+}
+
+void ParentApplicationManager::progressDidIncreaseBy(const KTNSProgress::Pointer &progress, float) {
+    progress->setBackgroundTask(false);
+}
+
+// Memo files sent to the watch
+
+Url ParentApplicationManager::temporaryFileTransferFolderURL() {
+    return KTNSFileManager::tempFolderURLWithFolderName(u"Transfers"_qs);
+}
+
+Url ParentApplicationManager::temporaryFileTransferURLForFileURL(const Url &file) {
+    return temporaryFileTransferFolderURL().appendingPathComponent(file.lastPathComponent());
+}
+
+Url ParentApplicationManager::fileURLForTemporaryFileTransferURL(const Url &temporaryFile) {
+    return MemoFolders::localReferenceURL().appendingPathComponent(temporaryFile.lastPathComponent());
+}
+
+Url ParentApplicationManager::copyFileToTransfer(const Url &file, Error *error) {
+    const Url copy = temporaryFileTransferURLForFileURL(file);
+    return FileManager::defaultManager().copyItemReplacing(file.path(), copy.path(), error) ? copy : Url();
+}
+
+bool ParentApplicationManager::transferFile(const Url &file, Error *error) {
+    logger()->debug("Sending file: %@", file.lastPathComponent());
+    const auto session = wcsession();
+    if (!session)
+        return fail(error, Error::url(UrlError::CannotConnectToHost));
+    const Url copy = copyFileToTransfer(file, error);
+    if (!copy)
+        return false;
+    UserDefaults::setWatchFileTransfersCount(UserDefaults::watchFileTransfersCount() + 1);
+    KT_notifyFileTransferObservers();
+    session->transferFile(copy, {});
+    return true;
+}
+
+void ParentApplicationManager::didFinishFileTransfer(const Url &temporaryFile, const Error &error) {
+    FileManager &files = FileManager::defaultManager();
+    if (!files.removeItem(temporaryFile.path()))
+        return;
+    const QString name = temporaryFile.lastPathComponent();
+    const qint64 remaining = UserDefaults::watchFileTransfersCount() - 1;
+    if (remaining >= 0) {
+        UserDefaults::setWatchFileTransfersCount(remaining);
+        KT_notifyFileTransferObservers();
+    }
+    if (error) {
+        logger()->debug(
+            "Failed file transfer: %@ (%@, remaining %ld)", name, error.localizedDescription(), remaining);
+        return;
+    }
+    logger()->debug("Confirmed file transfer: %@ (remaining %ld)", name, remaining);
+    files.removeItem(fileURLForTemporaryFileTransferURL(temporaryFile).path());
+}
+
+void ParentApplicationManager::cancelFileTransfer(const Url &file) {
+    const Url copy = temporaryFileTransferURLForFileURL(file);
+    if (const auto session = wcsession())
+        for (const auto &transfer : session->outstandingFileTransfers())
+            if (transfer->fileURL() == copy)
+                transfer->cancel();
+    didFinishFileTransfer(copy, Error::cocoa(CocoaError::UserCancelled));
+}
+
+void ParentApplicationManager::cancelAllFileTransfers() {
+    const auto session = wcsession();
+    const auto transfers =
+        session ? session->outstandingFileTransfers() : QList<std::shared_ptr<WatchFileTransfer>>();
+    if (!transfers.isEmpty())
+        logger()->debug("Cancelling %ld transfers", qint64(transfers.size()));
+    const qint64 count = UserDefaults::watchFileTransfersCount();
+    if (count > 0)
+        logger()->debug("Cancelling %ld custom transfers", count);
+    for (const auto &transfer : transfers) {
+        logger()->debug("Cancelling %@", transfer->fileURL().lastPathComponent());
+        transfer->cancel();
+    }
+    UserDefaults::setWatchFileTransfersCount(0);
+    if (count > 0)
+        KT_notifyFileTransferObservers();
+    const QString folder = temporaryFileTransferFolderURL().path();
+    FileManager &files = FileManager::defaultManager();
+    if (const QStringList names = files.contentsOfFolder(folder); !names.isEmpty())
+        logger()->debug("Cancelling custom: %@", names.join(u", "_qs));
+    files.removeItem(folder);
+    files.createFolder(folder, true);
+}
+
+quint64 ParentApplicationManager::addFileTransferObserver(const std::function<void()> &observer) {
+    const std::lock_guard lock(monitor());
+    m_fileTransferObservers.emplace_back(++m_lastObserver, observer);
+    return m_lastObserver;
+}
+
+void ParentApplicationManager::removeFileTransferObserver(quint64 observer) {
+    const std::lock_guard lock(monitor());
+    std::erase_if(m_fileTransferObservers, [&](const auto &known) { return known.first == observer; });
+}
+
+void ParentApplicationManager::KT_notifyFileTransferObservers() {
+    decltype(m_fileTransferObservers) observers;
+    {
+        const std::lock_guard lock(monitor());
+        observers = m_fileTransferObservers;
+    }
+    for (const auto &[number, observer] : observers)
+        observer();
+}
+
+void ParentApplicationManager::sessionDidFinishFileTransfer(
+    const std::shared_ptr<WatchFileTransfer> &transfer, const Error &) {
+    logger()->debug("Finished file transfer: %@", transfer->fileURL().lastPathComponent());
+    if (transfer->userInfo().contains(ParentApplicationManagerDatabaseTagKey))
+        KT_removeTemporaryFileURL(transfer->fileURL());
+}
