@@ -5,6 +5,7 @@
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Network/HttpLogin.h"
 #include "Platform/Network/TransferEnd.h"
 #include "Platform/Network/TransferThread.h"
 
@@ -19,13 +20,6 @@ constexpr int mostRedirects = 20;
 constexpr int mostLogins = 3;
 /// More than this isn't believed before it comes.
 constexpr qint64 largestReserve = 64 * 1024 * 1024;
-constexpr unsigned long knownLogins = CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM;
-
-QString nameOf(unsigned long loginMethod) {
-    return loginMethod == CURLAUTH_DIGEST ? QStringLiteral("Digest")
-           : loginMethod == CURLAUTH_NTLM ? QStringLiteral("NTLM")
-                                          : QStringLiteral("Basic");
-}
 
 /// All members but those marked so belong to the transfer thread.
 class CurlTransfer final : public HttpTransfer, public std::enable_shared_from_this<CurlTransfer> {
@@ -117,16 +111,6 @@ private:
         setMethod();
         setHeaders();
         setTrust();
-        if (m_logins > 0 && isSameServer(m_url, m_options.request.url)) {
-            // The third time as they stand in the address: the "%" may be the password's own.
-            const bool asWritten = m_logins == mostLogins;
-            const Url &given = m_options.request.url;
-            const QString user = asWritten ? given.encodedUser() : given.user();
-            const QString password = asWritten ? given.encodedPassword() : given.password();
-            set(CURLOPT_USERNAME, user.toUtf8().constData());
-            set(CURLOPT_PASSWORD, password.toUtf8().constData());
-            set(CURLOPT_HTTPAUTH, m_loginMethod);
-        }
         TransferThread::shared().add(
             m_handle, [self = shared_from_this()](CURLcode result) { self->answered(result); });
     }
@@ -155,10 +139,17 @@ private:
     void setHeaders() {
         curl_slist_free_all(m_headerList);
         m_headerList = nullptr;
-        const bool isElsewhere = !isSameServer(m_url, m_options.request.url);
+        const Url &given = m_options.request.url;
+        const bool isElsewhere = !isSameServer(m_url, given);
+        const bool hasOwnLogin = m_options.request.headers.contains(QStringLiteral("Authorization"));
+        HttpLogin *const login = m_options.logsIn && !isElsewhere && (m_logins > 0 || !hasOwnLogin)
+                                     ? HttpLogin::forAddress(given)
+                                     : nullptr;
+        if (login)
+            login->apply(m_handle, &m_headerList, given, m_method, m_url);
         for (const auto &[name, value] : m_options.request.headers) {
             const bool isLogin = name.compare(u"Authorization", Qt::CaseInsensitive) == 0;
-            if (isLogin && m_logins > 0)
+            if (isLogin && login)
                 continue;
             if (isElsewhere && (isLogin || name.compare(u"Cookie", Qt::CaseInsensitive) == 0))
                 continue;
@@ -230,10 +221,13 @@ private:
             self->m_hasAllFields = true;
         } else if (line.startsWith("HTTP/")) {
             self->m_response = {};
+            self->m_loginFields.clear();
             self->m_hasAllFields = false;
         } else if (const qsizetype colon = line.indexOf(':'); colon > 0) {
             const QByteArray value = line.mid(colon + 1).trimmed();
             const QString text = QString::fromUtf8(value);
+            if (line.left(colon).compare("WWW-Authenticate", Qt::CaseInsensitive) == 0)
+                self->m_loginFields << value;
             self->m_response.headers.append(QString::fromLatin1(line.left(colon)),
                 text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(value) : text);
         }
@@ -287,11 +281,9 @@ private:
                              status == 307 || status == 308;
         if (isMoved && m_response.headers.contains(QStringLiteral("Location"))) {
             m_answer = Answer::Redirect;
-        } else if (status == 401 && m_options.logsIn && (static_cast<unsigned long>(logins) & knownLogins)) {
+        } else if (status == 401 && m_options.logsIn &&
+                   (m_askedLogin = HttpLogin::askedFor(m_loginFields, static_cast<unsigned long>(logins)))) {
             m_answer = Answer::Challenge;
-            m_loginMethod = (logins & CURLAUTH_DIGEST) ? CURLAUTH_DIGEST
-                            : (logins & CURLAUTH_NTLM) ? CURLAUTH_NTLM
-                                                       : CURLAUTH_BASIC;
         } else {
             m_answer = Answer::Final;
             // Else it would be moved while it grows, and be there twice.
@@ -336,14 +328,7 @@ private:
         case Answer::Redirect:
             return follow();
         case Answer::Challenge:
-            if (!isSameServer(m_url, m_options.request.url) || m_logins == mostLogins)
-                return end(Error::url(UrlError::UserAuthenticationRequired));
-            ++m_logins;
-            if (m_handlers.loggingIn)
-                m_queue->async([self = shared_from_this(), method = m_loginMethod] {
-                    self->m_handlers.loggingIn(self->m_options.request.url.host(), nameOf(method));
-                });
-            return send();
+            return logIn();
         case Answer::Final:
             // Whatever the server says then, it hasn't got the whole body.
             if (m_response.status < 400 && !isBodySent())
@@ -394,6 +379,24 @@ private:
         long status = 0;
         curl_easy_getinfo(m_handle, CURLINFO_RESPONSE_CODE, &status);
         return status;
+    }
+
+    void logIn() {
+        const Url &given = m_options.request.url;
+        const bool isAnonymous = given.encodedUser().isEmpty() && given.encodedPassword().isEmpty();
+        if (isAnonymous || !isSameServer(m_url, given))
+            return end(Error::url(UrlError::UserAuthenticationRequired));
+        if (m_logins == mostLogins) {
+            HttpLogin::forget(given);
+            return end(Error::url(UrlError::UserAuthenticationRequired));
+        }
+        m_askedLogin->setAsWritten(++m_logins == mostLogins);
+        HttpLogin::remember(*m_askedLogin, given);
+        if (m_handlers.loggingIn)
+            m_queue->async([self = shared_from_this(), method = m_askedLogin->methodName()] {
+                self->m_handlers.loggingIn(self->m_options.request.url.host(), method);
+            });
+        send();
     }
 
     void follow() {
@@ -473,7 +476,8 @@ private:
     Standstill m_standstill;
     int m_redirects = 0;
     int m_logins = 0;
-    unsigned long m_loginMethod = 0;
+    QList<QByteArray> m_loginFields;
+    std::optional<HttpLogin> m_askedLogin;
     Error m_error;
     bool m_ended = false;
     // Handed to the queue at the end.

@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Network/PlainAnswer.h"
+#include "Tests/Support/PeerServer.h"
 #include "Tests/Support/ScriptedServer.h"
 
 #include <QTemporaryDir>
@@ -148,6 +149,47 @@ TEST(HttpTransferTest, SurvivesAServerThatLeavesAKeptConnection) {
         EXPECT_EQ(bodies, round);
         EXPECT_EQ(connections, round);
     }
+}
+
+TEST(HttpTransferTest, IsRefusedOnlyOnceForWantOfALogin) {
+    std::atomic<int> requests = 0, nonce = 1;
+    ScriptedServer server([&](ServerConnection &client) {
+        while (true) {
+            const QByteArray head = client.readHead();
+            if (head.isEmpty())
+                return;
+            ++requests;
+            const QByteArray current = "nonce=\"n" + QByteArray::number(nonce) + '"';
+            if (head.contains(current) && head.contains("username=\"ann\""))
+                client.write("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+            else
+                client.write(
+                    "HTTP/1.1 401 No\r\nContent-Length: 0\r\nWWW-Authenticate: Basic realm=\"a, b\", "
+                    "Digest realm=\"r\", algorithm=X, nonce=\"n0\"\r\nWWW-Authenticate: Digest "
+                    "realm=\"r\", qop=\"auth-int, auth\", " +
+                    current + "\r\n\r\n");
+        }
+    });
+    const QString address = QString(server.address).replace("://", "://ann:b@") + "/x";
+    for (const int expected : {2, 3, 5}) {
+        nonce = expected == 5 ? 2 : 1;
+        EXPECT_EQ(run({.request = {.url = Url::fromString(address)}}).data, "ok");
+        EXPECT_EQ(requests, expected);
+    }
+    // Others have their own login, or none.
+    const Outcome stranger = run({.request = {.url = Url::fromString(server.address + "/x")}});
+    EXPECT_TRUE(stranger.error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
+    EXPECT_EQ(requests, 6);
+}
+
+TEST(HttpTransferTest, LogsInWithNewerDigests) {
+    const PeerServer server("lighttpd-server");
+    const auto get = [&](const QString &password) {
+        const QString address = "http://ann:" + password + "@127.0.0.1:" + server.firstLine() + "/secret/x";
+        return run({.request = {.url = Url::fromString(address)}});
+    };
+    EXPECT_EQ(get("a%20b").response.status, 404);
+    EXPECT_TRUE(get("ab").error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
 }
 
 TEST(HttpTransferTest, LeavesNoSafeWayWhenItMust) {
