@@ -1,49 +1,33 @@
 #include "Sonvera/Sending/PendingSends.h"
 
-#include "Platform/Files/Containers.h"
-#include "Platform/Files/FileManager.h"
-#include "Platform/Formats/PropertyList.h"
-
-#include <QCryptographicHash>
-#include <QDir>
-#include <QFile>
+#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 
 namespace {
-QString folder() {
-    return Containers::library() + QStringLiteral("/Sends");
-}
+const WorkNotes notes(QStringLiteral("Sends"));
 
 /// A memo can be on its way to several accounts.
-QString pathOf(const PendingSends::Entry &entry) {
-    const QByteArray name = (entry.memo + u'\n' + entry.account).toUtf8();
-    return folder() + u'/' +
-           QString::fromLatin1(QCryptographicHash::hash(name, QCryptographicHash::Sha256).toHex());
+QString keyOf(const PendingSends::Entry &entry) {
+    return entry.memo + u'\n' + entry.account;
 }
 } // namespace
 
 void PendingSends::write(const Entry &entry) {
-    FileManager &files = FileManager::defaultManager();
-    files.createFolder(folder(), true);
-    const QVariantMap values = {{QStringLiteral("Memo"), entry.memo},
-        {QStringLiteral("Account"), entry.account},
-        {QStringLiteral("Name"), entry.name.isNull() ? QStringLiteral("") : entry.name},
-        {QStringLiteral("Copy"), entry.copyName.isNull() ? QStringLiteral("") : entry.copyName}};
-    files.writeFile(PropertyList::write(values, PropertyList::Format::Binary), pathOf(entry));
+    notes.write(
+        keyOf(entry), {{QStringLiteral("Memo"), entry.memo}, {QStringLiteral("Account"), entry.account},
+                          {QStringLiteral("Name"), entry.name}, {QStringLiteral("Copy"), entry.copyName}});
 }
 
 void PendingSends::remove(const Entry &entry) {
-    QFile::remove(pathOf(entry));
+    notes.remove(keyOf(entry));
 }
 
 QList<PendingSends::Entry> PendingSends::all() {
     QList<Entry> entries;
-    for (const QString &name : QDir(folder()).entryList(QDir::Files, QDir::Time | QDir::Reversed)) {
-        const QVariantMap values = PropertyList::readFile(folder() + u'/' + name).toMap();
-        const Entry entry{values[QStringLiteral("Memo")].toString(),
+    for (const QString &key : notes.keys()) {
+        const QVariantMap values = notes.read(key);
+        entries << Entry{values[QStringLiteral("Memo")].toString(),
             values[QStringLiteral("Account")].toString(), values[QStringLiteral("Name")].toString(),
             values[QStringLiteral("Copy")].toString()};
-        if (!entry.memo.isEmpty())
-            entries << entry;
     }
     return entries;
 }

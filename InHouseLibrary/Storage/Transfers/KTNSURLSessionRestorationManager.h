@@ -84,8 +84,7 @@ public:
 
     /// No URL's user or password is kept.
     static QString sessionIdentifierForTransfer(const BackgroundTransfer &transfer);
-    // Called around each transfer; null identifiers are ignored. The start gets to the disk with the
-    // transfer's entry in the journal, which comes after it.
+    // Called around each transfer; null identifiers are ignored.
     static void sessionWillStartWithIdentifier(const QString &identifier);
     static void sessionDidStopWithIdentifier(const QString &identifier);
     static QStringList sessionIdentifiers();

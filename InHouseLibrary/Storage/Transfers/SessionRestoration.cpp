@@ -14,10 +14,18 @@
 using Manager = KTNSURLSessionRestorationManager;
 
 namespace {
-struct Sessions {
-    std::recursive_mutex mutex;
+/// The settings reach the disk a little later than the journal.
+QStringList storedIdentifiers() {
     QStringList identifiers =
         Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toStringList();
+    identifiers += TransferJournal::identifiers();
+    identifiers.removeDuplicates();
+    return identifiers;
+}
+
+struct Sessions {
+    std::recursive_mutex mutex;
+    QStringList identifiers = storedIdentifiers();
     /// Left by the last run, and not begun again in this one.
     QStringList interrupted = identifiers;
     QHash<QString, Manager::Pointer> managers;
@@ -28,10 +36,6 @@ struct Sessions {
     void note() const {
         Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey,
             QVariantList(identifiers.begin(), identifiers.end()));
-    }
-    void persist() const {
-        note();
-        Defaults::standard().synchronize();
     }
 };
 
@@ -118,7 +122,7 @@ void Manager::sessionDidStopWithIdentifier(const QString &identifier) {
     TransferJournal::remove(identifier);
     const std::lock_guard lock(sessions().mutex);
     if (sessions().identifiers.removeAll(identifier) > 0)
-        sessions().persist();
+        sessions().note();
     sessions().managers.remove(identifier);
 }
 
@@ -216,7 +220,7 @@ void Manager::cancelAllSessions() {
             TransferJournal::remove(identifier);
         sessions().identifiers.clear();
         sessions().managers.clear();
-        sessions().persist();
+        sessions().note();
     }
     for (const Pointer &manager : managers)
         manager->progress()->cancel();

@@ -2,6 +2,8 @@
 
 #include "Platform/Network/HttpMessage.h"
 
+#include <QStringList>
+
 #include <optional>
 
 /// What is needed to begin a background transfer anew after the program's end. Never a login or a token.
@@ -16,10 +18,11 @@ struct Entry {
     QStringList trustedHosts;
 };
 
-/// On the disk when it returns, with the sessions that were noted before.
+/// It outlives the program's sudden end when this returns.
 void add(const QString &identifier, const Entry &entry);
-/// Leaves the disk to the end of the session, so that each transfer waits for it but twice.
 void remove(const QString &identifier);
+/// In the order in which they were begun.
+QStringList identifiers();
 /// The entry, which has no address from then on, so that no transfer is begun anew twice.
 std::optional<Entry> takeOnce(const QString &identifier);
 } // namespace TransferJournal

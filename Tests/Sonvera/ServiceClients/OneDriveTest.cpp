@@ -4,6 +4,7 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Settings/Defaults.h"
 #include "Tests/Support/CloudStoreFixture.h"
@@ -223,12 +224,13 @@ TEST_F(OneDriveTest, GivesNewFilesTheUrlsNameAndTheDates) {
 TEST_F(OneDriveTest, BeginsABrokenOffUploadAnewWithoutKeepingAToken) {
     Store::registerTransferService();
     using Manager = KTNSURLSessionRestorationManager;
-    const QString journalKey = "KTNSURLDownloadJournal";
-    QVariantMap journal;
+    const WorkNotes notes("Transfers");
+    QString identifier;
+    QVariantMap note;
     // What is on the disk while the file is being sent.
     Manager::setTaskStartingHandler([&](const BackgroundTransfer &transfer) {
         if (transfer.operationType == BackgroundTransfer::Upload)
-            journal = Defaults::standard().map(journalKey);
+            note = notes.read(identifier = notes.keys().value(0));
     });
     Manager::setAccountList([&] { return QList<TransferAccount>{{"OneDrive", "ann", "", service}}; });
     QTemporaryDir folder;
@@ -239,8 +241,8 @@ TEST_F(OneDriveTest, BeginsABrokenOffUploadAnewWithoutKeepingAToken) {
         EXPECT_TRUE(store->removeItemAtURL(file));
     });
     Manager::setTaskStartingHandler({});
-    ASSERT_EQ(journal.size(), 1);
-    const QByteArray text = QJsonDocument::fromVariant(journal).toJson();
+    ASSERT_FALSE(note.isEmpty());
+    const QByteArray text = identifier.toUtf8() + QJsonDocument::fromVariant(note).toJson();
     EXPECT_FALSE(text.contains("Bearer") || text.contains("credential") || text.contains('?'))
         << text.toStdString();
 
@@ -248,10 +250,10 @@ TEST_F(OneDriveTest, BeginsABrokenOffUploadAnewWithoutKeepingAToken) {
     server->control("expire");
     for (const bool isTaken : {false, true}) {
         SCOPED_TRACE(isTaken);
-        Defaults::standard().set(journalKey, journal);
+        notes.write(identifier, note);
         bool hasEnded = false;
         const auto transfer =
-            Manager::restorationManagerWithSessionIdentifier(journal.firstKey(), [&] { hasEnded = true; });
+            Manager::restorationManagerWithSessionIdentifier(identifier, [&] { hasEnded = true; });
         ASSERT_TRUE(transfer);
         ASSERT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 30));
         EXPECT_EQ(bool(transfer->progress()->error()), isTaken);

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 
+#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -76,15 +77,15 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_FALSE(files.fileExists(fetched.path()));
 
     // What can't be read doesn't hold up the rest.
-    QVariantList recorded =
-        Defaults::standard().value(KTNSURLSessionRestorationManagerIdentifiersKey).toList();
-    EXPECT_EQ(recorded.size(), 3);
-    Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey, recorded << "no identifier");
+    EXPECT_EQ(TransferJournal::identifiers().size(), 3);
+    Defaults::standard().set(KTNSURLSessionRestorationManagerIdentifiersKey, QVariantList{"no identifier"});
     // Nor does it touch what this run has begun.
     const QString running = identifierFor(original);
     Manager::sessionWillStartWithIdentifier(running);
-    for (const QVariant &value : Defaults::standard().dictionary())
-        EXPECT_FALSE(QDebug::toString(value).contains("a%42") || QDebug::toString(value).contains("aB"));
+    const WorkNotes notes("Transfers");
+    for (const QString &key : notes.keys())
+        for (const QString &secret : {"a%42", "aB"})
+            EXPECT_FALSE((key + QDebug::toString(notes.read(key))).contains(secret));
     // The password is right only as it stands in the address.
     Manager::setAccountList([&] {
         return QList<TransferAccount>{
@@ -110,17 +111,16 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_FALSE(files.fileExists(postCopy.path()));
     EXPECT_EQ(Manager::sessionIdentifiers(), QStringList(running));
     Manager::sessionDidStopWithIdentifier(running);
-    EXPECT_TRUE(Defaults::standard().map("KTNSURLDownloadJournal").isEmpty());
+    EXPECT_TRUE(TransferJournal::identifiers().isEmpty());
 }
 
 TEST(KTNSURLSessionRestorationManagerTest, ForgetsTransfersThatEndWithTheirFirstFailure) {
-    const auto recorded = [] { return Defaults::standard().map("KTNSURLDownloadJournal").keys(); };
     const HttpRequest request = {.url = Url::fromString("http://127.0.0.1:1/")};
     // The caller's operation may be cancelled before it comes to the transfer.
     const auto cancelled = KTNSProgress::progress();
     cancelled->cancel();
     make<KTNSURLDownload>(request, Url(), "cancelled", nullptr, cancelled)->getSynchronousData();
-    EXPECT_EQ(recorded(), QStringList());
+    EXPECT_EQ(TransferJournal::identifiers(), QStringList());
 
     // An unwanted answer is told twice; after the first time the same transfer may have begun again.
     WebDavServer server;
@@ -137,7 +137,7 @@ TEST(KTNSURLSessionRestorationManagerTest, ForgetsTransfersThatEndWithTheirFirst
     refused->getSynchronousData();
     failed.wait();
     failed.wait();
-    EXPECT_EQ(recorded(), QStringList("again"));
+    EXPECT_EQ(TransferJournal::identifiers(), QStringList("again"));
     TransferJournal::remove("again");
 }
 
