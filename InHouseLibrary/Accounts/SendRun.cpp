@@ -10,6 +10,7 @@
 #include "InHouseLibrary/Storage/Remote/EvernoteContent.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileCoordinator.h"
+#include "Platform/Kernel/DispatchQueue.h"
 
 namespace {
 KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &parent, quint64 size) {
@@ -60,8 +61,10 @@ void SendRun::run() {
         // Keeps it from ending between two files.
         const Progress waiting = progress->addSyncSubprogress();
         Error error;
-        const SendItem::Contents contents = contentsOf(i, &error);
+        SendItem::Contents contents = contentsOf(i, &error);
         end(i, waiting, !contents.files.isEmpty() && sendContents(i, contents, &error), error);
+        // The next one needn't wait until its files are cleared away.
+        KTUISendSelectorViewController::sendQueue()->async([contents = std::move(contents)] {});
     }
 }
 
