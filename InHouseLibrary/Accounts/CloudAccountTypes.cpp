@@ -33,6 +33,11 @@ public:
     QString userOfCredential(const KTACAccountCredential &credential) const override {
         return isSecondVersion(credential) ? credential.refreshToken : credential.stringURL;
     }
+    Error errorOfSignIn(const Error &reason) const override {
+        return reason.isCancelled()
+                   ? reason
+                   : Error(KTACAccountLinkerDropboxErrorDomain, 0, reason.localizedDescription());
+    }
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,
         const QVariantMap &answer, Error *error) const override {
         auto credential = CloudAccountType::credentialForSignIn(account, login, answer, error);

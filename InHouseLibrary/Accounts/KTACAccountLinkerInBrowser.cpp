@@ -19,7 +19,7 @@ void KTACAccountLinkerInBrowser::presentLinkingControllerFromViewController(
             if (reason.is(UrlErrorDomain, UrlError::TimedOut))
                 return self->endLinking(false, Error(reason.domain(), reason.code(),
                                                    localizedText(QStringLiteral("Account-SignInTimedOut"))));
-            Error refusal = reason;
+            Error refusal = reason ? type->errorOfSignIn(reason) : reason;
             const auto credential =
                 reason ? std::nullopt : type->credentialForSignIn(self->account(), login, answer, &refusal);
             if (credential) {

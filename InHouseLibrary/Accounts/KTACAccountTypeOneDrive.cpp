@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Accounts/StoredCloudAccounts.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerOneDrive.h"
 
 #include <QJsonDocument>
@@ -64,7 +63,9 @@ std::shared_ptr<KTNSFileManager> KTACAccountTypeOneDrive::fileManagerForAccount(
 
 QString KTACAccountTypeOneDrive::serverAddressForStringURLForAccount(const Account &account) const {
     const QVariantMap options = account->options();
-    QString server = KT_stringBySanitizingURLHost(options.value(endPointKey).toString().trimmed());
+    // A ":" would part a port from the host.
+    const QString server =
+        percentEncoded(options.value(endPointKey).toString().trimmed(), UrlCharacters::unreserved);
     if (options.value(allDrivesKey).toBool())
         return server;
     const bool isGraph = KTNSFileManagerOneDrive::isEndPointInFileManagerURLGraphRoot(

@@ -206,6 +206,177 @@ TEST_P(CloudAccountsTest, AreRenewedWhereTheyAreInUseOnly) {
     EXPECT_NE(storedLogin(account), renewed);
 }
 
+TEST_P(CloudAccountsTest, AreRenewedOnceWhileTheyAreEdited) {
+    const Account account = linkedAccount(GetParam());
+    server->control("expire");
+    server->requests();
+    constexpr int requests = 10;
+    std::atomic<int> successes = 0;
+    offMainThread([&] {
+        const auto queue = DispatchQueue::concurrent("requests");
+        for (int index = 0; index < requests; ++index)
+            queue->async([&, index] {
+                const Account edited = store->accountWithIdentifier(account->identifier())->copy();
+                const auto files = edited->accountType()->fileManagerForAccount(edited);
+                successes += files->contentsOfDirectoryAtURL(edited->serviceURL()).has_value();
+                edited->setTitle(QString::number(index));
+                store->updateAccount(edited);
+            });
+        queue->drain();
+    });
+    EXPECT_EQ(successes, requests);
+    EXPECT_EQ(server->requests("token").size(), 1);
+    EXPECT_EQ(namesAfterSending(account, "one").size(), 1);
+    EXPECT_TRUE(server->requests("token").isEmpty());
+}
+
+class CloudSignInTest : public CloudAccountsTest {
+protected:
+    static Account newAccount(const char *type = "Dropbox") {
+        return KTACAccount::accountWithAccountTypeIdentifier(type);
+    }
+};
+
+TEST_F(CloudSignInTest, SaysWhyItHasFailed) {
+    server->control("visitor", {{"user", "ann"}, {"denies", true}});
+    Account account = newAccount();
+    Outcome outcome = link(account);
+    EXPECT_TRUE(!outcome.isDone && outcome.error.isCancelled() && !account->credential());
+
+    // One right is as many as were asked for, but not the one that counts.
+    KTACAccountType::accountTypeForIdentifier("Google Drive")->setScopes({GoogleDriveFileScope});
+    server->control("visitor", {{"user", "ann"}, {"scope", "openid"}});
+    account = newAccount("Google Drive");
+    outcome = link(account);
+    EXPECT_TRUE(outcome.error.is(KTACAccountTypeGoogleDriveErrorDomain, 1));
+    EXPECT_TRUE(outcome.error.localizedDescription().contains("files"));
+    EXPECT_FALSE(account->credential());
+
+    server->control("fault",
+        {{"on", "api.dropboxapi.com/oauth2/token"}, {"status", 400},
+            {"body", QVariantMap{{"error", "invalid_client"}, {"error_description", "Unknown key"}}}});
+    server->control("visitor", {{"user", "ann"}});
+    outcome = link(newAccount());
+    EXPECT_TRUE(outcome.error.is(KTACAccountLinkerDropboxErrorDomain, 0));
+    EXPECT_EQ(outcome.error.localizedDescription(), "Unknown key");
+
+    const auto type = KTACAccountType::accountTypeForIdentifier("Dropbox");
+    type->setClientKey({});
+    EXPECT_FALSE(KTACAccountType::allAccessGrantedAccountTypeIdentifiers().contains("Dropbox"));
+    EXPECT_TRUE(link(newAccount()).error.is(UrlErrorDomain, UrlError::ResourceUnavailable));
+}
+
+TEST_F(CloudSignInTest, EndsWhenAnotherOneBegins) {
+    const UserBrowser browser([](const QString &) {});
+    const Account first = newAccount(), second = newAccount();
+    Outcome ofFirst, ofSecond;
+    first->linkAccountPresentingController(nullptr, ofFirst.completion());
+    EXPECT_EQ(ofFirst.ends, 0);
+    EXPECT_TRUE(link(second).isDone);
+    EXPECT_EQ(ofFirst.ends, 1);
+    EXPECT_TRUE(ofFirst.error.isCancelled() && !first->credential());
+}
+
+TEST_F(CloudSignInTest, TakesItsAnswerFromTheDesktop) {
+    const auto type = KTACAccountType::accountTypeForIdentifier("Dropbox");
+    type->setLinkingRedirectURL(Url::fromString("memos-test://back/"));
+    const Account account = newAccount();
+    Outcome outcome;
+    QString state;
+    Semaphore visited;
+    const UserBrowser browser([&](const QString &page) {
+        browse(page);
+        state = page.section("&state=", 1).section('&', 0, 0);
+        visited.signal();
+    });
+    account->linkAccountPresentingController(nullptr, outcome.completion());
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return visited.wait(0.0); }, 30));
+    const auto open = [](const QString &address) {
+        return KTACAccountType::resumeLinkingHandlingOpenURL(Url::fromString(address));
+    };
+    EXPECT_FALSE(open("memos-test://other/?code=c1&state=" + state));
+    EXPECT_FALSE(open("memos-test://back/?code=c1&state=guessed"));
+    EXPECT_TRUE(open("memos-test://back/?code=c1&state=" + state));
+    EXPECT_TRUE(outcome.wait() && outcome.isDone) << outcome.error.localizedDescription().toStdString();
+    EXPECT_FALSE(open("memos-test://back/?code=c1&state=" + state));
+    type->setLinkingRedirectURL({});
+}
+
+TEST_F(CloudSignInTest, KeepsWhatANewerVersionHasStored) {
+    const struct {
+        const char *type, *credential;
+        bool isKept, isLinked;
+    } cases[] = {
+        {"Dropbox", "ktacaccount=1&t=t&r=r&u=7&v=3", true, true},
+        {"Dropbox", "ktacaccount=1&t=t&r=7&v=2", true, true},
+        {"Dropbox", "ktacaccount=1&t=t&v=4", true, false},
+        {"Dropbox", "ktacaccount=1&t=token&r=secret", false, false},
+        {"Dropbox", "password", false, false},
+        {"Google Drive", "ktacaccount=1&p=ktacaccount%3D1%26t%3Dt%26r%3Dr&v=1", true, true},
+        {"Google Drive", "ktacaccount=1&p=other&v=2", true, false},
+        {"Google Drive", "ktacaccount=1&p=other", false, false},
+        {"OneDrive", "ktacaccount=1&t=t&v=3", true, true},
+        {"OneDrive", "ktacaccount=1&t=t&v=2", false, false},
+        {"OneDrive", "ktacaccount=1&t=t&v=x", true, false},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(QString("%1 %2").arg(c.type, c.credential).toStdString());
+        const Account account = newAccount(c.type);
+        account->setCredential(KTACAccountCredential::credentialWithString(c.credential));
+        account->accountType()->updateAccount(account);
+        EXPECT_EQ(account->credential().has_value(), c.isKept);
+        EXPECT_EQ(account->isLinked(), c.isLinked);
+    }
+}
+
+TEST_F(CloudSignInTest, KnowsWhereADriveIsFromItsAddress) {
+    const QString site = "https://contoso.sharepoint.com/sites/memos",
+                  authority = "https://login.example.org/x";
+    const struct {
+        QVariantMap options;
+        const char *address, *api;
+    } cases[] = {
+        {{}, "onedrive://ann:ktacaccount=1&t=t&v=3@/users/me/drive/", ""},
+        {{{"multiDrives", true}}, "onedrive://ann:ktacaccount=1&t=t&v=3@/", ""},
+        {{{"apiURL", site}},
+            "onedrive://ann:ktacaccount=1&t=t&v=3@https%3A%2F%2Fcontoso.sharepoint.com%2Fsites%2Fmemos"
+            "/drive/",
+            "https://contoso.sharepoint.com/sites/memos/_api/v2.0"},
+        {{{"apiURL", "https://graph.microsoft.com"}, {"multiDrives", true}},
+            "onedrive://ann:ktacaccount=1&t=t&v=3@https%3A%2F%2Fgraph.microsoft.com/",
+            "https://graph.microsoft.com/v1.0"},
+        {{{"apiURL", site}, {"authURL", authority}, {"multiDrives", true}}, nullptr,
+            "https://contoso.sharepoint.com/sites/memos/_api/v2.0"},
+    };
+    for (const auto &c : cases) {
+        const Account account = newAccount("SharePoint");
+        account->setUsername("ann");
+        account->setOptions(c.options);
+        KTACAccountCredential credential{.token = "t", .version = "3"};
+        if (c.options.contains("authURL"))
+            credential.stringURL = "https://7ann@login.example.org/x";
+        account->setCredential(credential);
+        if (c.address)
+            EXPECT_EQ(account->serviceURL().toString(), c.address);
+        EXPECT_EQ(KTACAccount::accountForServiceURL(account->serviceURL())->options(), c.options);
+        const CloudAccount found = CloudAccounts::shared()->accountWithServiceURL(account->serviceURL());
+        EXPECT_EQ(found.addresses.value("api").toString(), c.api);
+        EXPECT_EQ(found.addresses.value("authority").toString(), c.options.value("authURL").toString());
+        EXPECT_TRUE(found.login);
+        EXPECT_EQ(found.accountType, "OneDrive") << "Nobody has stored it";
+    }
+    // No login goes where others can read it.
+    const Account account = newAccount("SharePoint");
+    account->setUsername("ann");
+    account->setCredential(KTACAccountCredential{.token = "t", .version = "3"});
+    account->setOptions({{"apiURL", "http://example.org"}});
+    save(account);
+    const CloudAccount found = CloudAccounts::shared()->accountWithServiceURL(account->serviceURL());
+    EXPECT_EQ(found.accountType, "SharePoint");
+    EXPECT_TRUE(!found.login && found.error);
+    EXPECT_FALSE(link(account).isDone);
+}
+
 INSTANTIATE_TEST_SUITE_P(Services, CloudAccountsTest, testing::Values("Dropbox", "Google Drive", "OneDrive"),
     [](const auto &test) { return QString(test.param).remove(' ').toStdString(); });
 } // namespace
