@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/CloudAccountType.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountLinkerInBrowser.h"
+#include "InHouseLibrary/Accounts/StoredCloudAccounts.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
@@ -57,8 +58,10 @@ bool CloudAccountType::updateAccount(const Account &account) const {
 }
 
 bool CloudAccountType::validateAccount(const Account &account, const Progress &progress) const {
-    if (isAccountLinked(account))
+    if (isAccountLinked(account)) {
+        const StoredCloudAccounts::Check check(account);
         return KTACAccountType::validateAccount(account, progress);
+    }
     progress->setProgressFailedWithError(accountNotLinkedError());
     return false;
 }

@@ -37,6 +37,13 @@ void KTACAccountLinker::endLinking(bool isLinked, const Error &error) {
         completion(isLinked, error);
 }
 
+bool KTACAccountLinker::isGeneratedUserName(const QString &name) {
+    const QString prefix = QStringLiteral("unknown");
+    bool isNumber = false;
+    name.mid(prefix.size()).toInt(&isNumber);
+    return isNumber && name.startsWith(prefix);
+}
+
 void KTACAccountLinker::nameUserIfNeeded() const {
     if (!m_account->username().isEmpty())
         return;

@@ -17,6 +17,8 @@ public:
     virtual void unlinkAccountCompletion(const Completion &completion);
     /// As if the user had given up; does nothing once it has ended.
     void cancelLinking();
+    /// Whether nobody knows the account by that name, which linking has given it.
+    static bool isGeneratedUserName(const QString &name);
     /// Whether the address was the answer that this sign-in waits for.
     virtual bool resumeLinkingHandlingOpenURL(const Url &) { return false; }
 

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
+#include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/SegmentsCell.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
@@ -654,6 +655,8 @@ void Editor::linkOrUnlink() {
             if (success) {
                 self.updateUIWithModel();
                 self.fieldsDidChange();
+                // Nobody has to be told that it can't be used now.
+                self.m_skipsCheck = !links;
             } else if (links && error && !error.isCancelled()) {
                 KTUIAlertControllerManager::infoAlertControllerWithTitle({}, error.localizedDescription())
                     ->presentFromViewController(self.sharedFrom(&self));
@@ -677,7 +680,7 @@ void Editor::updateLinkCells() {
     m_pickedFolder->setString(isLinked() ? user : localizedText(QStringLiteral("PickerChoose")));
     if (!isLinked())
         m_link->setText(localizedText(QStringLiteral("Link account")));
-    else if (user.isEmpty())
+    else if (user.isEmpty() || KTACAccountLinker::isGeneratedUserName(user))
         m_link->setText(localizedText(QStringLiteral("Unlink account")));
     else
         m_link->setText(format(localizedText(QStringLiteral("Unlink item")), user));

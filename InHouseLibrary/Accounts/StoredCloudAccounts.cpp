@@ -13,7 +13,40 @@ std::shared_ptr<CloudAccountType> cloudTypeOf(const Account &account) {
 QString userAtService(const CloudAccountType &type, const std::optional<KTACAccountCredential> &credential) {
     return credential ? type.userOfCredential(*credential) : QString();
 }
+
+struct Checks {
+    std::mutex mutex;
+    QList<Account> accounts;
+};
+
+Checks &checks() {
+    static Checks &checks = *new Checks;
+    return checks;
+}
+
+/// The one that is being checked with just this login.
+Account checkedAccount(const Url &url) {
+    const std::lock_guard lock(checks().mutex);
+    for (const Account &account : std::as_const(checks().accounts)) {
+        const auto credential = account->credential();
+        if (credential && credential->stringForValues() == url.password() &&
+            account->username() == url.user())
+            return account;
+    }
+    return nullptr;
+}
 } // namespace
+
+StoredCloudAccounts::Check::Check(const KTACAccount::Pointer &account)
+    : m_account(account) {
+    const std::lock_guard lock(checks().mutex);
+    checks().accounts << account;
+}
+
+StoredCloudAccounts::Check::~Check() {
+    const std::lock_guard lock(checks().mutex);
+    checks().accounts.removeOne(m_account);
+}
 
 Account StoredCloudAccounts::storedAccount(KTACAccountStore &store, const Url &url) {
     std::optional<KTACAccountCredential> given;
@@ -41,8 +74,10 @@ Account StoredCloudAccounts::storedAccount(KTACAccountStore &store, const Url &u
 }
 
 CloudAccount StoredCloudAccounts::accountWithServiceURL(const Url &url) const {
-    const Account stored = storedAccount(*m_store, url);
-    const Account account = stored ? stored : KTACAccount::accountForServiceURL(url);
+    Account account = checkedAccount(url);
+    const Account stored = account ? nullptr : storedAccount(*m_store, url);
+    if (!account)
+        account = stored ? stored : KTACAccount::accountForServiceURL(url);
     const auto type = cloudTypeOf(account);
     if (!type)
         return {};

@@ -17,6 +17,19 @@ public:
     /// Null for an address whose account isn't stored.
     static KTACAccount::Pointer storedAccount(KTACAccountStore &store, const Url &url);
 
+    /// While this lives, the account's own login is used for its addresses, whatever the stored one has: the
+    /// user may have linked it anew, and wants to know whether that works.
+    class Check {
+    public:
+        explicit Check(const KTACAccount::Pointer &account);
+        ~Check();
+        Check(const Check &) = delete;
+        Check &operator=(const Check &) = delete;
+
+    private:
+        const KTACAccount::Pointer m_account;
+    };
+
 private:
     const KTACAccountStore::Pointer m_store;
 };

@@ -23,7 +23,7 @@ std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *err
     KnownClient &known = m_clients[account.identifier];
     if (known.client && known.accessTokens.contains(account.login->accessToken))
         return known.client;
-    const auto store = [accounts, self = std::weak_ptr(sharedFrom(this)), identifier = account.identifier,
+    const auto store = [self = std::weak_ptr(sharedFrom(this)), identifier = account.identifier,
                            former = std::make_shared<CloudLogin>(*account.login)](const CloudLogin &login) {
         if (const auto manager = self.lock()) {
             const std::lock_guard storeLock(manager->monitor());
@@ -32,7 +32,8 @@ std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *err
             if (tokens.contains(former->accessToken))
                 tokens.append(login.accessToken);
         }
-        accounts->replaceLogin(std::exchange(*former, login), login);
+        if (const auto present = CloudAccounts::shared())
+            present->replaceLogin(std::exchange(*former, login), login);
     };
     const CloudKeys keys = accounts->keysForAccountType(
         account.accountType.isNull() ? m_service.accountType : account.accountType);

@@ -206,6 +206,25 @@ TEST_P(CloudAccountsTest, AreRenewedWhereTheyAreInUseOnly) {
     EXPECT_NE(storedLogin(account), renewed);
 }
 
+TEST_P(CloudAccountsTest, AreCheckedWithTheLoginThatTheUserHasJustGiven) {
+    const Account account = linkedAccount(GetParam());
+    server->control("expire");
+    server->control("revoke");
+    const Account edited = account->copy();
+    const auto isValid = [&] {
+        std::atomic<bool> answer = false;
+        offMainThread([&] { answer = edited->validateAccount(KTNSProgress::progress()); });
+        return answer.load();
+    };
+    EXPECT_FALSE(isValid());
+    EXPECT_FALSE(account->isLinked()) << "The service takes its login no more";
+    EXPECT_TRUE(link(edited).isDone);
+    edited->setDisplayedPath("memos/new");
+    EXPECT_TRUE(isValid());
+    save(edited);
+    EXPECT_EQ(namesAfterSending(edited, "one").size(), 1);
+}
+
 TEST_P(CloudAccountsTest, AreRenewedOnceWhileTheyAreEdited) {
     const Account account = linkedAccount(GetParam());
     server->control("expire");
