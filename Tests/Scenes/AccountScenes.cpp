@@ -177,6 +177,12 @@ const Scene linking("account-link", [](Stage &stage) {
     editor->didSelectRow(editor->tableView(), row);
 });
 
+const Scene linked("account-linked", [](Stage &stage) {
+    const auto account = makeAccount(KTACAccountTypeIdentifierSharePoint, "Choir", {}, "marta@example.org");
+    account->setCredential(KTACAccountCredential{.token = "t", .version = "3"});
+    showEditor(stage, account);
+});
+
 /// Refuses the login, or never answers.
 class SampleProtocol : public KTACAccountType {
 public:
