@@ -1,10 +1,12 @@
 #include "InHouseLibrary/Accounts/CloudAccountTypes.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountTypeEvernote.h"
 #include "InHouseLibrary/Accounts/KTACAccountTypeOneDrive.h"
 #include "InHouseLibrary/Accounts/StoredCloudAccounts.h"
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerBox.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerDropbox.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerGoogleDrive.h"
 
@@ -91,12 +93,24 @@ public:
 private:
     static inline const QString fullScope = QStringLiteral("https://www.googleapis.com/auth/drive");
 };
+
+class KTACAccountTypeBox : public CloudAccountType {
+public:
+    KTACAccountTypeBox()
+        : CloudAccountType({.identifier = KTACAccountTypeIdentifierBox,
+              .scheme = QStringLiteral("box"),
+              .clientClass = QStringLiteral("BoxClient"),
+              .needsSecret = true}) {}
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
+        return KTNSFileManagerBox::defaultManagerForUserId(account->username());
+    }
+};
 } // namespace
 
 QList<KTACAccountType::Pointer> cloudAccountTypes() {
     const auto oneDrive = make<KTACAccountTypeOneDrive>();
-    return {make<KTACAccountTypeDropbox>(), make<KTACAccountTypeGoogleDrive>(), oneDrive,
-        make<KTACAccountTypeSharePoint>(oneDrive)};
+    return {make<KTACAccountTypeDropbox>(), make<KTACAccountTypeGoogleDrive>(), make<KTACAccountTypeBox>(),
+        make<KTACAccountTypeEvernote>(), oneDrive, make<KTACAccountTypeSharePoint>(oneDrive)};
 }
 
 void startCloudAccounts() {

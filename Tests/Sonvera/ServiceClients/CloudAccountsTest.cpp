@@ -8,6 +8,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Settings/Defaults.h"
+#include "Sonvera/ServiceClients/Box/BoxClient.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
 #include "Sonvera/ServiceClients/GoogleDriveClient.h"
 #include "Sonvera/ServiceClients/OneDriveClient.h"
@@ -72,7 +73,12 @@ protected:
                 OneDriveAddresses{server->address("graph.microsoft.com/v1.0"),
                     server->address("login.microsoftonline.com/common")});
         });
-        for (const char *type : {"Dropbox", "Google Drive", "OneDrive"}) {
+        registry.add("BoxClient", [] {
+            return std::make_shared<BoxClient>(BoxAddresses{.api = server->address("api.box.com"),
+                .upload = server->address("upload.box.com"),
+                .account = server->address("account.box.com")});
+        });
+        for (const char *type : {"Dropbox", "Google Drive", "OneDrive", "Box"}) {
             KTACAccountType::accountTypeForIdentifier(type)->setClientKey("key");
             KTACAccountType::accountTypeForIdentifier(type)->setClientSecret("secret");
         }
@@ -396,6 +402,7 @@ TEST_F(CloudSignInTest, KnowsWhereADriveIsFromItsAddress) {
     EXPECT_FALSE(link(account).isDone);
 }
 
-INSTANTIATE_TEST_SUITE_P(Services, CloudAccountsTest, testing::Values("Dropbox", "Google Drive", "OneDrive"),
+INSTANTIATE_TEST_SUITE_P(Services, CloudAccountsTest,
+    testing::Values("Dropbox", "Google Drive", "OneDrive", "Box"),
     [](const auto &test) { return QString(test.param).remove(' ').toStdString(); });
 } // namespace
