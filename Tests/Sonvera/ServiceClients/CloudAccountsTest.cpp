@@ -10,6 +10,8 @@
 #include "Platform/Settings/Defaults.h"
 #include "Sonvera/ServiceClients/Box/BoxClient.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
+#include "Sonvera/ServiceClients/Evernote/EDAMNoteStoreClient.h"
+#include "Sonvera/ServiceClients/Evernote/EvernoteSession.h"
 #include "Sonvera/ServiceClients/GoogleDriveClient.h"
 #include "Sonvera/ServiceClients/OneDriveClient.h"
 #include "Tests/Support/CloudStoreFixture.h"
@@ -75,7 +77,7 @@ protected:
         });
         registry.add("BoxClient", [] {
             return std::make_shared<BoxClient>(BoxAddresses{.api = server->address("api.box.com"),
-                .upload = server->address("upload.box.com"),
+                .upload = server->address("upload.box.com/api"),
                 .account = server->address("account.box.com")});
         });
         for (const char *type : {"Dropbox", "Google Drive", "OneDrive", "Box"}) {
@@ -289,6 +291,44 @@ TEST_F(CloudSignInTest, SaysWhyItHasFailed) {
     type->setClientKey({});
     EXPECT_FALSE(KTACAccountType::allAccessGrantedAccountTypeIdentifiers().contains("Dropbox"));
     EXPECT_TRUE(link(newAccount()).error.is(UrlErrorDomain, UrlError::ResourceUnavailable));
+}
+
+TEST_F(CloudSignInTest, ReachesNotes) {
+    ClassRegistry &registry = ClassRegistry::shared();
+    const auto session = make<EvernoteSession>(&keyring);
+    registry.add("EvernoteSession", [session] { return session; });
+    registry.add("EDAMNoteStoreClient", [] { return std::make_shared<EDAMNoteStoreClient>(); });
+    const auto type = KTACAccountType::accountTypeForIdentifier("Evernote");
+    type->setScopes({server->address("www.evernote.com").section("//", 1)});
+    type->setClientKey("key");
+    EXPECT_FALSE(type->accessGranted());
+    type->setClientSecret("secret");
+    const Account account = newAccount("Evernote");
+    const Outcome outcome = link(account);
+    ASSERT_TRUE(outcome.isDone) << outcome.error.localizedDescription().toStdString();
+    save(account);
+    EXPECT_EQ(keyring.items.size(), 1) << "The account alone has the login";
+    const auto names = [&] {
+        std::optional<QStringList> found;
+        offMainThread([&] {
+            found = type->fileManagerForAccount(account)->contentsOfDirectoryAtURL(account->serviceURL());
+        });
+        return found;
+    };
+    EXPECT_TRUE(names());
+    // Another one comes and goes.
+    const Account other = newAccount("Evernote");
+    EXPECT_TRUE(link(other).isDone);
+    EXPECT_NE(other->credential()->token, account->credential()->token);
+    other->unlinkAccountCompletion({});
+    EXPECT_FALSE(other->isLinked());
+    EXPECT_TRUE(names());
+
+    // What former versions have kept.
+    other->setCredential(KTACAccountCredential{.password = "https://www.evernote.com/notes token"});
+    EXPECT_TRUE(type->updateAccount(other));
+    EXPECT_EQ(other->credential()->token, "token");
+    EXPECT_EQ(other->credential()->stringURL, "https://www.evernote.com/notes");
 }
 
 TEST_F(CloudSignInTest, EndsWhenAnotherOneBegins) {
