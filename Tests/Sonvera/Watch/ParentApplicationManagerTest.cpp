@@ -9,7 +9,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/FailingFileWrites.h"
-#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/MemoWork.h"
 #include "Tests/Support/WatchPair.h"
 
 namespace {
@@ -398,8 +398,9 @@ TEST_F(ParentApplicationManagerTest, SendsTheDatabaseOnceForEachOfItsStates) {
     EXPECT_NE(application->get(&Watch::tags).last(), tag);
     const QString copy = folder.filePath(u"copy.sql"_qs);
     ASSERT_TRUE(FileManager::defaultManager().writeFile(application->get(&Watch::received).last(), copy));
-    EXPECT_EQ(outputOf(u"sqlite3"_qs, {copy, u"PRAGMA integrity_check; SELECT title FROM recordings"_qs}),
-        "ok\nOther\n");
+    const auto rows = RecordingDatabase::open(copy)->rows(false);
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows.first().title, u"Other");
     EXPECT_TRUE(wait([] {
         return FileManager::defaultManager()
             .contentsOfFolder(KT_sharedTemporaryDirectoryURL().path())
@@ -440,4 +441,7 @@ TEST_F(ParentApplicationManagerTest, AMemoGoesOnlyWhenItHasArrived) {
     EXPECT_EQ(UserDefaults::watchFileTransfersCount(), 0);
     EXPECT_TRUE(phone->outstandingFileTransfers().isEmpty());
     EXPECT_EQ(changes, 6);
+    // The list has noticed them, too.
+    EXPECT_TRUE(wait([&] { return list->count() == 3 && !list->recordingForFileName(u"Arrived.wav"_qs); }));
+    finishMemoWork();
 }
