@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Watch/KTNSSharedObjectManager.h"
 
+#include "InHouseLibrary/Watch/KTNSSharedObjectSyncLocal.h"
 #include "InHouseLibrary/Watch/NotificationPass.h"
 
 #include <QUuid>
@@ -30,6 +31,15 @@ KTNSSharedObjectSyncWatch::Pointer KTNSSharedObjectManager::startWatchConnectivi
         start(KTNSSharedObjectSharingTypeWatchConnectivity, m_syncWatch);
     }
     return m_syncWatch;
+}
+
+void KTNSSharedObjectManager::startLocalSharingWithGroupIdentifier(const QString &groupIdentifier) {
+    std::lock_guard lock(monitor());
+    if (!m_enabled || m_sharingTypes.contains(KTNSSharedObjectSharingTypeLocal))
+        return;
+    const auto sync = make<KTNSSharedObjectSyncLocal>();
+    sync->setGroupIdentifier(groupIdentifier);
+    start(KTNSSharedObjectSharingTypeLocal, sync);
 }
 
 void KTNSSharedObjectManager::start(int type, const KTNSSharedObjectSync::Pointer &syncManager) {

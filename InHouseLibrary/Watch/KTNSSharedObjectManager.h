@@ -28,6 +28,8 @@ public:
     /// session, the program's own without one, must have its delegate before.
     KTNSSharedObjectSyncWatch::Pointer startWatchConnectivitySharing(
         const std::shared_ptr<WatchSession> &session = nullptr);
+    /// With the other processes of the group, once for each manager.
+    void startLocalSharingWithGroupIdentifier(const QString &groupIdentifier);
     /// True also where the start failed.
     bool isSharingTypeStarted(int type) const;
 

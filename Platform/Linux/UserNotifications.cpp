@@ -1,0 +1,38 @@
+#include "Platform/Linux/UserNotifications.h"
+
+#include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/DBusSignal.h"
+
+#include <QDBusMessage>
+
+namespace {
+const QString interface = QStringLiteral("com.vexmora.Sonvera2.Notifications");
+const QString signal = QStringLiteral("Posted");
+
+/// The bus compares paths, and knows only letters and digits in them.
+QString pathFor(const QString &name) {
+    return QStringLiteral("/com/vexmora/Sonvera2/notifications/n") +
+           QString::fromLatin1(name.toUtf8().toHex());
+}
+} // namespace
+
+Observation observeUserNotification(const QString &name, std::function<void()> block) {
+    const auto isOver = std::make_shared<std::atomic<bool>>(false);
+    // It belongs to the main thread.
+    const auto relay = std::make_shared<std::shared_ptr<QObject>>();
+    MainLoop::shared().post([=] {
+        *relay = listenToDBusSignal(QDBusConnection::sessionBus(), {}, pathFor(name), interface, signal,
+            false, [isOver, block](bool) {
+                if (!*isOver)
+                    block();
+            });
+    });
+    return Observation([isOver, relay] {
+        *isOver = true;
+        MainLoop::shared().post([relay] { relay->reset(); });
+    });
+}
+
+void postUserNotification(const QString &name) {
+    QDBusConnection::sessionBus().send(QDBusMessage::createSignal(pathFor(name), interface, signal));
+}
