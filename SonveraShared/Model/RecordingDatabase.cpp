@@ -557,8 +557,11 @@ bool RecordingDatabase::writeSnapshot(const QString &path, const QString &copy, 
         // Nobody needs what a crash leaves of it.
         SQLite::execute(target.get(), "PRAGMA synchronous=OFF");
         if (auto *backup = sqlite3_backup_init(target.get(), "main", source.get(), "main")) {
-            sqlite3_backup_step(backup, -1);
+            const int copied = sqlite3_backup_step(backup, -1);
             result = sqlite3_backup_finish(backup);
+            // The end alone calls it no failure that the database was locked.
+            if (result == SQLITE_OK && copied != SQLITE_DONE)
+                result = copied;
         }
         // One file, without a log beside it.
         if (result == SQLITE_OK && !SQLite::execute(target.get(), "PRAGMA journal_mode=DELETE"))

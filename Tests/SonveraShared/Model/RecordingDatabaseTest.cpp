@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/RecordingDatabase.h"
 
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "Platform/Kernel/Url.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/QtPrinters.h"
@@ -251,6 +252,12 @@ TEST_F(RecordingDatabaseTest, ASnapshotIsOfOneMomentAndHoldsNobodyUp) {
     EXPECT_FALSE(RecordingDatabase::writeSnapshot(none, unwritten, &error));
     EXPECT_TRUE(error);
     EXPECT_FALSE(QFile::exists(none) || QFile::exists(unwritten));
+
+    const QString locked = folder.filePath(u"locked"_qs);
+    const auto holder = SQLite::open(locked, {});
+    ASSERT_TRUE(SQLite::execute(holder.get(), "CREATE TABLE a (b); BEGIN EXCLUSIVE"));
+    EXPECT_FALSE(RecordingDatabase::writeSnapshot(locked, unwritten));
+    EXPECT_FALSE(QFile::exists(unwritten));
 }
 
 TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
