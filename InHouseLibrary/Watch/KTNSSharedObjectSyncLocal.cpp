@@ -9,7 +9,6 @@
 #include "Platform/Linux/UserNotifications.h"
 
 #include <QJsonDocument>
-#include <QUuid>
 
 namespace {
 const QString className = QStringLiteral("KTNSSharedObjectSyncLocal");
@@ -150,18 +149,22 @@ void KTNSSharedObjectSyncLocal::didReceiveNotification() {
 }
 
 void KTNSSharedObjectSyncLocal::receive() {
-    const QString commonPath = notificationPath();
-    if (commonPath.isNull()) {
+    const QString folder = folderOfGroup(m_groupIdentifier);
+    if (folder.isNull()) {
         systemLog("KTLibrary: KTNSSharedObjectSyncLocal not correctly started; not receiving notifications.");
         return;
     }
     const FileManager &files = FileManager::defaultManager();
-    const QString sender = QString::fromUtf8(files.contentsOfFile(commonPath));
-    // It becomes part of a path.
-    if (sender != QUuid::fromString(sender).toString(QUuid::WithoutBraces).toUpper())
-        return;
-    const QVariantMap message =
-        QJsonDocument::fromJson(files.contentsOfFile(notificationPath(sender))).toVariant().toMap();
+    // Of several that send at one time, the common file names only the last.
+    for (const QString &name : files.contentsOfFolder(folder)) {
+        const QByteArray text =
+            name.startsWith(className + '-') ? files.contentsOfFile(folder + '/' + name) : QByteArray();
+        if (!text.isEmpty() && std::exchange(m_receivedMessages[name], text) != text)
+            take(QJsonDocument::fromJson(text).toVariant().toMap());
+    }
+}
+
+void KTNSSharedObjectSyncLocal::take(const QVariantMap &message) {
     const QString identifier = message.value(KTNSSharedObjectSyncLocalSenderIdentifierKey).toString();
     const QVariant number = message.value(KTNSSharedObjectSyncLocalSequenceNumberKey);
     const QVariant acknowledged = message.value(KTNSSharedObjectSyncLocalAcknowledgeNumberKey);

@@ -20,8 +20,8 @@ inline const QString KTNSSharedObjectSyncLocalCommandPong = QStringLiteral("pong
 
 /// Carries shared objects between the processes of one group on this device.
 ///
-/// Each process has a file in the group's folder for its last message, a common file names who sent last, and
-/// a notification tells the others to look. A process waits up to two seconds for somebody to acknowledge a
+/// Each process has a file in the group's folder for its last message, and a notification tells the others to
+/// look; a common file names who sent last. A process waits up to two seconds for somebody to acknowledge a
 /// message before it replaces it.
 class KTNSSharedObjectSyncLocal : public KTNSSharedObjectSync {
 public:
@@ -48,6 +48,7 @@ private:
     void waitForAcknowledgement() const;
     void didReceiveNotification();
     void receive();
+    void take(const QVariantMap &message);
     void execute(const QString &command, const QVariant &parameters);
 
     const std::shared_ptr<DispatchQueue> m_sendingQueue, m_receivingQueue;
@@ -55,6 +56,8 @@ private:
     /// Of the sending queue.
     qint64 m_nextSequenceNumber = 0;
     std::atomic<qint64> m_receivedAcknowledgeNumber = -1;
+    /// Of the receiving queue: the last one in each file.
+    QHash<QString, QByteArray> m_receivedMessages;
     // Guarded by the monitor.
     Observation m_observation;
     bool m_isObserving = false;

@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Usage/KTAKMatomoTracker.h"
 #include "InHouseLibrary/Usage/KTAKMixpanelHelper.h"
 #include "InHouseLibrary/Watch/KTNSSharedObjectManager.h"
+#include "InHouseLibrary/Watch/KTNSSharedObjectSyncLocal.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
@@ -64,14 +65,6 @@ void setUpAnalytics() {
     const auto &mixpanel = KTAKMixpanelHelper::sharedHelper();
     mixpanel->setToken(setting(u"MixpanelToken"_qs), Url::fromString(setting(u"MixpanelURL"_qs)));
     mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
-}
-/// What plays is shared with the watch alone. Of another sharing, nothing is to be left.
-void removeSharedObjects() {
-    const Url caches = GroupContainerManager::groupContainerLibraryURL().appendingPathComponent(u"Caches"_qs);
-    FileManager &files = FileManager::defaultManager();
-    for (const QString &name : files.contentsOfFolder(caches.path()))
-        if (name.startsWith(u"KTNSSharedObjectSyncLocal"))
-            files.removeItem(caches.appendingPathComponent(name).path());
 }
 
 void linkWatch() {
@@ -142,7 +135,8 @@ void SetupManager::prepareFolders() {
         moveDatabase(GroupContainerManager::groupContainerDatabaseURL(), database);
         UserDefaults::setDBsLocationsWereUpdated2(true);
     }
-    removeSharedObjects();
+    // What plays is shared with the watch alone. Of another sharing, nothing is to be left.
+    KTNSSharedObjectSyncLocal::removeFilesOfGroup(GroupContainerManager::groupIdentifier());
 }
 
 void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {

@@ -70,6 +70,29 @@ TEST_F(KTNSSharedObjectSyncLocalTest, ObjectsTravelToTheOtherProcess) {
     waitUntil([&] { return copy()->title() == "Another"; });
 }
 
+TEST_F(KTNSSharedObjectSyncLocalTest, ChangesMadeAtOneTimeReachEverybody) {
+    // Each waits for the other's acknowledgement.
+    MainLoop::shared().useManualClock();
+    for (int round = 0; round < 8; ++round) {
+        const QString group = this->group + QString::number(round);
+        const auto first = make<KTNSSharedObjectManager>(), second = make<KTNSSharedObjectManager>();
+        first->startLocalSharingWithGroupIdentifier(group);
+        second->startLocalSharingWithGroupIdentifier(group);
+        MainLoop::shared().runPending();
+        const auto here = make<Center>("first"), there = make<Center>("second");
+        first->addSharedObject(here);
+        second->addSharedObject(there);
+        here->setTitle("Title");
+        there->setTitle("Title");
+        waitUntil([&] {
+            MainLoop::shared().advance(0.1);
+            return first->existingSharedObjectWithIdentifier("second") &&
+                   second->existingSharedObjectWithIdentifier("first");
+        });
+    }
+    MainLoop::shared().useSystemClock();
+}
+
 TEST_F(KTNSSharedObjectSyncLocalTest, MessagesAreNumberedAndWaitForTheirAcknowledgement) {
     const auto manager = make<KTNSSharedObjectManager>();
     manager->startLocalSharingWithGroupIdentifier(group);
