@@ -220,8 +220,11 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     MainLoop::shared().post([this] { m_window->show(); });
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
-    if (std::exchange(m_hasFinishedStartup, true))
+    if (std::exchange(m_hasFinishedStartup, true)) {
+        // The first time, there were no memos to compare the folders with.
+        updateInBackground();
         return;
+    }
     showMessages();
     UserDefaults::standardUserDefaults().setTroubleHandler(tellSettingsTrouble);
     m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });
