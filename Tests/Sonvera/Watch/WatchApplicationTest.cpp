@@ -208,4 +208,5 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
     filler.remove();
     watch->send(path);
     EXPECT_TRUE(wait([&] { return watch->acknowledged().size() == 2 + others; }));
+    EXPECT_EQ(QDir(home + u"/Documents"_qs).entryList({u"On the way*.wav"_qs}).size(), 2);
 }
