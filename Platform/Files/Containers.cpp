@@ -3,7 +3,7 @@
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QDir>
-#include <QSet>
+#include <QHash>
 #include <QStandardPaths>
 
 #include <mutex>
@@ -14,8 +14,10 @@ namespace {
 
 std::mutex homeMutex;
 QString homePath;
-/// Those that were there when somebody looked.
-QSet<QString> knownFolders;
+/// In seconds. So long a folder that was there counts as being there.
+constexpr double TimeBetweenLooks = 10;
+/// When somebody saw them last.
+QHash<QString, double> knownFolders;
 
 /// Makes the folder and its missing parents, for this user only.
 bool makePrivateFolder(const QString &path) {
@@ -28,17 +30,21 @@ bool makePrivateFolder(const QString &path) {
     return ::stat(name.constData(), &info) == 0 && S_ISDIR(info.st_mode);
 }
 
-/// The main thread doesn't wait for the disk to hear it again. Others do, and bring back what has gone.
+/// The main thread doesn't wait for the disk to hear it again. Others do from time to time, and bring back
+/// what has gone.
 bool hasPrivateFolder(const QString &path) {
-    if (MainLoop::shared().isMainThread()) {
+    auto &loop = MainLoop::shared();
+    const double now = loop.uptime();
+    {
         const std::lock_guard lock(homeMutex);
-        if (knownFolders.contains(path))
+        const auto seen = knownFolders.constFind(path);
+        if (seen != knownFolders.cend() && (loop.isMainThread() || now - *seen < TimeBetweenLooks))
             return true;
     }
     const bool isThere = makePrivateFolder(path);
     const std::lock_guard lock(homeMutex);
     if (isThere)
-        knownFolders.insert(path);
+        knownFolders.insert(path, now);
     else
         knownFolders.remove(path);
     return isThere;

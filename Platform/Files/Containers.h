@@ -3,7 +3,7 @@
 #include "Platform/Kernel/Url.h"
 
 /// The private folder tree of this user: one file system, readable by nobody else. Folders exist when
-/// answered; to the main thread, which doesn't wait for a disk, those that were there before.
+/// answered, or existed a moment ago; for the main thread, which doesn't wait for a disk, at any time before.
 namespace Containers {
 /// $SONVERA_HOME, else the application's folder below $XDG_DATA_HOME.
 QString home();

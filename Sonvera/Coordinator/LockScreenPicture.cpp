@@ -35,8 +35,9 @@ void LockScreenPicture::setNeeded(bool isNeeded) {
         return;
     m_address->clear();
     if (!isNeeded)
-        return m_queue->async([path = place()] { FileManager::defaultManager().removeItem(path); });
-    m_queue->async([this, weak = std::weak_ptr(m_address), path = place()] {
+        return m_queue->async([] { FileManager::defaultManager().removeItem(place()); });
+    m_queue->async([this, weak = std::weak_ptr(m_address)] {
+        const QString path = place();
         Error error;
         if (!write(path, &error))
             return KTNSLogger::loggerForIdentifier(u"Audio"_qs)->errorWithError(error);

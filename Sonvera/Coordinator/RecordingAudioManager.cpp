@@ -254,13 +254,16 @@ void RecordingAudioManager::load() {
     m_load = std::make_shared<Load>();
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
                                        mode = m_mode, isNormalizing = m_isNormalizing, load = m_load] {
-        if (const auto end = TakeNotes::finishEarlier(recording))
-            MainLoop::shared().post([weak, recording, end = *end] {
-                if (const auto self = weak.lock())
-                    self->takeDidEnd(recording, end);
-            });
-        recording->followRenameIfFree();
-        recording->readChangesOfOthers();
+        // Nobody has recorded into one that has no file, nor changed it.
+        if (!recording->fileName().isEmpty() || recording->containsSourceFileDescriptions()) {
+            if (const auto end = TakeNotes::finishEarlier(recording))
+                MainLoop::shared().post([weak, recording, end = *end] {
+                    if (const auto self = weak.lock())
+                        self->takeDidEnd(recording, end);
+                });
+            recording->followRenameIfFree();
+            recording->readChangesOfOthers();
+        }
         recording->hydrate();
         recording->hydrateBookmarks();
         load->finish(
@@ -308,16 +311,20 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
         end->wait();
     }
-    if (recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions())
+    const bool isNew = recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions();
+    if (isNew)
         recording->setFileName(MemoFolders::uniqueFileNameWithExtension(
                                    UserDefaults::newRecordingFormat(), titleFromFormat(recording->title())),
             false);
-    Loaded loaded{.source = sourceOf(*recording)};
+    Loaded loaded{.source = sourceOf(*recording), .isFileNew = isNew};
     // Takes get files of their own, where there is sound already.
-    if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty())
+    if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty()) {
+        loaded.names = findNames(*recording, false);
         return loaded;
+    }
     const QVariantMap properties =
-        RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();
+        isNew ? QVariantMap()
+              : RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();
     if (properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > 0) {
         const QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
         if (!duration.isValid()) {
@@ -327,14 +334,39 @@ RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Reco
         if (duration.toDouble() > 0) {
             recording->recalculateFileInfoData();
             loaded.source = sourceOf(*recording);
+            loaded.names = findNames(*recording, false);
             return loaded;
         }
     }
-    loaded.expectation = TakeNotes::expectFirst(recording);
+    loaded.names = findNames(*recording, true);
+    if (!isNew)
+        loaded.expectation = TakeNotes::expectFirst(recording);
     loaded.file = recording->coordinateWritingURLError(&loaded.error);
     if (!loaded.file && !loaded.error)
         loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
     return loaded;
+}
+
+RecordingAudioManager::FreeNames RecordingAudioManager::findNames(
+    const Recording &recording, bool isOwnFile) {
+    FreeNames names;
+    if (!isOwnFile)
+        names.segment = recording.reserveSegmentName();
+    names.backup = SafetyCopies::urlForFileNamed(names.segment ? *names.segment : recording.fileName());
+    return names;
+}
+
+void RecordingAudioManager::findNamesForLater() {
+    // New memos that takes go on in may need these names.
+    if (UserDefaults::autoSplitRecordingTime() != 0)
+        return;
+    DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording] {
+        MainLoop::shared().post([weak, recording, names = findNames(*recording, false)] {
+            const auto self = weak.lock();
+            if (self && self->m_file && self->m_recording == recording && !self->m_isTaking)
+                self->m_loaded.names = names;
+        });
+    });
 }
 
 void RecordingAudioManager::didLoad(Loaded result) {

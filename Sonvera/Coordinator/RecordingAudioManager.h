@@ -161,6 +161,12 @@ private:
         double duration = 0;
         bool operator==(const Source &) const = default;
     };
+    /// For the next take that gets a file of its own. Looked for off the main thread.
+    struct FreeNames {
+        /// Null for the memo's own file.
+        ReservedFileName segment;
+        Url backup;
+    };
     /// Made off the main thread.
     struct Loaded {
         Source source;
@@ -168,8 +174,11 @@ private:
         std::optional<AudioAsset> asset;
         /// The memo's own: to read while it may be played, or to write for its first take.
         MemoFileAccess file;
-        /// The note of that take.
+        /// It isn't there yet.
+        bool isFileNew = false;
+        /// The note of the first take into a file that is.
         std::shared_ptr<const void> expectation;
+        std::optional<FreeNames> names;
         Error error;
     };
     /// What the recorder writes, from the first take into it until it turns to another one.
@@ -202,6 +211,9 @@ private:
     static Source sourceOf(const Recording &recording);
     static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
     static Loaded loadForRecording(const Recording::Pointer &recording);
+    static FreeNames findNames(const Recording &recording, bool isOwnFile);
+    /// For the case that the next take doesn't go on in the file that is open.
+    void findNamesForLater();
     void didLoad(Loaded loaded);
     /// How much of it there is was only found out now.
     void takeDidEnd(const Recording::Pointer &recording, double end);
@@ -234,8 +246,8 @@ private:
     bool prepareTake(Error *error);
     /// The memo's own file with an access to it, else a new segment. Nothing when it can't be opened; a
     /// running recorder then keeps its file.
-    std::optional<OpenFile> openFile(
-        const Recording::Pointer &recording, const Url &url, MemoFileAccess access, Error *error);
+    std::optional<OpenFile> openFile(const Recording::Pointer &recording, const Url &url,
+        MemoFileAccess access, bool isNew, const std::optional<FreeNames> &names, Error *error);
     bool record(Error *error);
     void endRecording(bool closesFile);
     void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);

@@ -168,15 +168,20 @@ bool RecordingAudioManager::prepareTake(Error *error) {
         m_isInserting = false;
     if (!place.goesOn) {
         MemoFileAccess access = std::move(m_loaded.file);
+        std::optional<FreeNames> names = std::exchange(m_loaded.names, {});
         Url url = access.url();
         const bool isOwnFile = bool(access);
+        // Others may have brought a file of that name since.
+        if (names && (names->segment ? isOwnFile || isFileNameOfMemo(*names->segment) : !isOwnFile))
+            names.reset();
         if (!isOwnFile) {
             audioLogger()->debug("Audio Manager: Creating a file to store audio");
-            const qint64 index = m_recording->insertFileDescriptionAtPosition(place.position);
+            const qint64 index = m_recording->insertFileDescriptionAtPosition(
+                place.position, names ? names->segment : nullptr);
             if (index != NotFound)
                 url = m_recording->sourceFileDescriptions()[index].file;
         }
-        auto file = openFile(m_recording, url, std::move(access), error);
+        auto file = openFile(m_recording, url, std::move(access), m_loaded.isFileNew, names, error);
         // Without a URL, the recorder still has it.
         if (m_file && url)
             leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
@@ -196,7 +201,8 @@ bool RecordingAudioManager::prepareTake(Error *error) {
 }
 
 std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
-    const Recording::Pointer &recording, const Url &url, MemoFileAccess access, Error *error) {
+    const Recording::Pointer &recording, const Url &url, MemoFileAccess access, bool isNew,
+    const std::optional<FreeNames> &names, Error *error) {
     if (!url) {
         audioLogger()->error("Audio Manager: Trying to record to nil url");
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
@@ -207,9 +213,9 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, url, channels)
                                    : KTAVAudioRecorder::audioSettingsForPreset(
                                          UserDefaults::defaultRecordingQuality(), url, channels);
-    const Url backup = settings.type == AudioFileSettings::Type::Wav
-                           ? Url()
-                           : SafetyCopies::urlForFileNamed(url.lastPathComponent());
+    const Url backup = settings.type == AudioFileSettings::Type::Wav ? Url()
+                       : names                                       ? names->backup
+                               : SafetyCopies::urlForFileNamed(url.lastPathComponent());
     const RoomMaker roomMaker(SafetyCopies::removeOldest);
     OpenFile file;
     file.take.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
@@ -221,8 +227,8 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     file.take.wordsNote = LiveTranscription::noteOf(file.listener);
     const auto tap = LiveTranscription::tapFor(file.listener);
     bool isOpen = false;
-    if (access) {
-        file.access = std::move(access);
+    file.access = std::move(access);
+    if (file.access && !isNew) {
         isOpen = m_recorder->setURL(url, backup, settings, tap, error);
     } else {
         // Whatever happens, nobody takes it for a memo of its own.
@@ -283,8 +289,13 @@ void RecordingAudioManager::endRecording(bool closesFile) {
         m_isPositionSetByHand = m_position <= m_end - AtEnd;
         tellPosition();
     }
-    if (!closesFile || !m_file)
+    if (!m_file)
         return;
+    if (!closesFile) {
+        if (!m_loaded.names)
+            findNamesForLater();
+        return;
+    }
     m_recorder->stop();
     leaveFile(m_recording, std::move(*std::exchange(m_file, {})));
 }
@@ -465,7 +476,7 @@ void RecordingAudioManager::goOnInNewRecording(
     const Recording::Pointer &recording, MemoFileAccess access, const QString &title) {
     Error error;
     const Url url = access.url();
-    auto file = openFile(recording, url, std::move(access), &error);
+    auto file = openFile(recording, url, std::move(access), false, {}, &error);
     if (!file) {
         // It goes on in the old memo.
         audioLogger()->errorWithError(error);
@@ -501,7 +512,7 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
         UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
     const Url url = name ? MemoFolders::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
-    auto file = openFile(m_recording, url, {}, &error);
+    auto file = openFile(m_recording, url, {}, true, {}, &error);
     if (!file) {
         // What fits into the old one is still recorded.
         audioLogger()->errorWithError(error);

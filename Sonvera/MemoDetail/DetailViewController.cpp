@@ -293,7 +293,8 @@ void DetailViewController::updateToolbar() {
     if (hasDetails && SendScreen::isAvailable())
         items.insert(2, m_sendItem);
     navigationItem()->setToolbarItems(items);
-    m_sendItem->setEnabled(hasDetails && m_recording->containsAudio());
+    // The disk is asked only of those that have never been measured.
+    m_sendItem->setEnabled(hasDetails && (m_recording->duration() > 0 || m_recording->containsAudio()));
     m_deleteItem->setEnabled(m_canDelete);
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
     m_convertItem->setEnabled(hasDetails && !m_recording->hasWritePreventingProgress());

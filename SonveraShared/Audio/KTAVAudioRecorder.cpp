@@ -33,7 +33,7 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL,
         settings ? *settings : audioSettingsForPreset(2, url, std::max(1, inputNumberOfChannels()));
     return setTarget(
         url, backupURL, chosen, recordingTapBlock,
-        [&](Error *problem) { return RecorderFile::open(url, chosen, problem); }, error);
+        [&](Error *problem) { return RecorderFile::open(url, chosen, problem); }, false, error);
 }
 
 bool KTAVAudioRecorder::setNewURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
@@ -43,7 +43,7 @@ bool KTAVAudioRecorder::setNewURL(const Url &url, const Url &backupURL, const Au
         [&](Error *) {
             return RecorderFile::openLater(url, settings, RecorderFile::newFile(settings), before);
         },
-        error);
+        true, error);
 }
 
 void KTAVAudioRecorder::openURL(const Url &url, const AudioFileSettings &settings,
@@ -65,14 +65,14 @@ void KTAVAudioRecorder::openURL(const Url &url, const AudioFileSettings &setting
                 return std::move(*file);
             };
             Error error;
-            self->setTarget(url, {}, settings, recordingTapBlock, take, &error);
+            self->setTarget(url, {}, settings, recordingTapBlock, take, false, &error);
             completion(error);
         });
     });
 }
 
 bool KTAVAudioRecorder::setTarget(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
-    const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, Error *error) {
+    const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, bool areNew, Error *error) {
     recorderLogger()->debug("Setting URL %@, backupURL %@", url.toString(), backupURL.toString());
     bool isDone = false, isKept = false;
     {
@@ -83,7 +83,7 @@ bool KTAVAudioRecorder::setTarget(const Url &url, const Url &backupURL, const Au
             lock.lock();
         if (!m_recording || isOpen)
             close(exchangeFiles({}));
-        Files files = openFiles(url, backupURL, settings, openTarget, error);
+        Files files = openFiles(url, backupURL, settings, openTarget, areNew, error);
         files.tapBlock = recordingTapBlock;
         isDone = files.target != nullptr;
         isKept = !isDone && m_recording && !isOpen;
@@ -120,7 +120,7 @@ bool KTAVAudioRecorder::setURL(const Url &url, const Url &backupURL, qint64 pres
 }
 
 KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url &backupURL,
-    const AudioFileSettings &settings, const Opening &openTarget, Error *error) {
+    const AudioFileSettings &settings, const Opening &openTarget, bool areNew, Error *error) {
     Files files{.number = ++m_lastNumber};
     Error problem;
     files.target = openTarget(&problem);
@@ -135,7 +135,7 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url 
     } else if (backupURL) {
         const qint64 preset = presetForAudioSettings(settings);
         files.backup = std::make_shared<RecorderBackup>(
-            backupURL, audioSettingsForPreset(preset, backupURL, settings.format.channels));
+            backupURL, audioSettingsForPreset(preset, backupURL, settings.format.channels), areNew);
     }
     if (!files.target)
         return files;
@@ -274,7 +274,7 @@ bool KTAVAudioRecorder::prepareToRecord() {
         return m_closedTarget ? RecorderFile::openLater(m_url, m_settings, *m_closedTarget)
                               : RecorderFile::open(m_url, m_settings, problem);
     };
-    Files files = openFiles(m_url, m_backupURL, m_settings, open, &error);
+    Files files = openFiles(m_url, m_backupURL, m_settings, open, false, &error);
     if (!files.target) {
         notifyOfError(error);
         return false;

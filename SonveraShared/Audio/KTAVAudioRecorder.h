@@ -109,9 +109,9 @@ public:
         const std::optional<AudioFileSettings> &settings = {},
         const RecordingTapBlock &recordingTapBlock = {}, Error *error = nullptr);
     bool setURL(const Url &url, const Url &backupURL, qint64 preset, Error *error = nullptr);
-    /// The same for a target that isn't there yet: it's made in the background once `before` has returned,
-    /// which is called there, too. What is recorded until then isn't lost. If it can't be made, the recording
-    /// breaks off.
+    /// The same for files that aren't there yet: they are made in the background, the target once `before`
+    /// has returned, which is called there, too. What is recorded until then isn't lost. If it can't be made,
+    /// the recording breaks off.
     bool setNewURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
         const RecordingTapBlock &recordingTapBlock, const std::function<void()> &before,
         Error *error = nullptr);
@@ -203,9 +203,9 @@ private:
 
     using Opening = std::function<std::unique_ptr<RecorderFile>(Error *error)>;
     bool setTarget(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
-        const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, Error *error);
+        const RecordingTapBlock &recordingTapBlock, const Opening &openTarget, bool areNew, Error *error);
     Files openFiles(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
-        const Opening &openTarget, Error *error);
+        const Opening &openTarget, bool areNew, Error *error);
     Files exchangeFiles(Files files);
     void close(Files files, bool tellsFailure = true);
     void measureClosedTarget();

@@ -152,7 +152,7 @@ struct RecorderFile::Work {
 
 std::unique_ptr<RecorderFile> RecorderFile::open(
     const Url &url, const AudioFileSettings &settings, Error *error) {
-    recorderLogger()->debug(KT_fileExistsAtURL(url) ? "Opening file %@" : "Creating file %@", url.toString());
+    recorderLogger()->debug("Opening file %@", url.toString());
     const auto work = std::make_shared<Work>(url.path());
     if (!work->open(settings, error))
         return nullptr;
@@ -292,14 +292,19 @@ void RecorderFile::finish(const std::shared_ptr<RecorderClosing> &closing) {
     });
 }
 
-RecorderBackup::RecorderBackup(const Url &url, const AudioFileSettings &settings)
+RecorderBackup::RecorderBackup(const Url &url, const AudioFileSettings &settings, bool isNew)
     : m_settings(settings) {
-    open(url);
+    open(url, isNew);
 }
 
-void RecorderBackup::open(const Url &url) {
+void RecorderBackup::open(const Url &url, bool isNew) {
     Error error;
-    m_file = RecorderFile::open(url, m_settings, &error);
+    if (isNew) {
+        m_file = RecorderFile::openLater(url, m_settings, RecorderFile::newFile(m_settings));
+        m_file->setEvents({});
+    } else {
+        m_file = RecorderFile::open(url, m_settings, &error);
+    }
     if (m_file)
         m_urls << url;
     check(m_file != nullptr, error);
@@ -325,7 +330,8 @@ void RecorderBackup::write(const AudioBuffer &buffer) {
         finish();
         const Url &first = m_urls.first();
         open(KT_uniqueFileURLWithName(first.deletingPathExtension().lastPathComponent(),
-            first.pathExtension(), first.deletingLastPathComponent()));
+                 first.pathExtension(), first.deletingLastPathComponent()),
+            true);
     }
     Error error;
     if (m_file)

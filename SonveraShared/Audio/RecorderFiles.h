@@ -110,7 +110,8 @@ private:
 /// it is logged, and disturbs nobody. Any thread.
 class RecorderBackup {
 public:
-    RecorderBackup(const Url &url, const AudioFileSettings &settings);
+    /// A new file is made in the background; for one that exists, this waits.
+    RecorderBackup(const Url &url, const AudioFileSettings &settings, bool isNew);
     /// All its files.
     QList<Url> urls() const;
     void write(const AudioBuffer &buffer);
@@ -124,7 +125,7 @@ public:
     const std::shared_ptr<RecorderClosing> &closing() const { return m_closing; }
 
 private:
-    void open(const Url &url);
+    void open(const Url &url, bool isNew);
     void check(bool isDone, const Error &error);
 
     mutable std::recursive_mutex m_mutex;

@@ -1,5 +1,7 @@
 #include "Platform/Files/Containers.h"
 
+#include "Platform/Kernel/MainLoop.h"
+
 #include <QDir>
 #include <QTemporaryDir>
 
@@ -15,6 +17,7 @@ int modeOf(const QString &path) {
 }
 
 TEST(Containers, AnswersFoldersThatExistAndArePrivate) {
+    MainLoop::shared().useManualClock();
     const QString home = qEnvironmentVariable("SONVERA_HOME");
     EXPECT_EQ(Containers::home(), home);
     EXPECT_EQ(Containers::caches(), home + "/Library/Caches");
@@ -22,8 +25,10 @@ TEST(Containers, AnswersFoldersThatExistAndArePrivate) {
         Containers::caches(), Containers::temporary(), Containers::group(QStringLiteral("group.a.b"))};
     for (const QString &folder : folders)
         EXPECT_EQ(modeOf(folder), 0700) << folder.toStdString();
-    // Also after somebody emptied the tree. The main thread leaves that to others, who may wait for a disk.
+    // Also some time after somebody emptied the tree. The main thread leaves that to others, who may wait for
+    // a disk.
     ASSERT_TRUE(QDir(home).removeRecursively());
+    MainLoop::shared().advance(10);
     EXPECT_EQ(Containers::caches(), home + "/Library/Caches");
     EXPECT_EQ(modeOf(home), -1);
     std::thread([] { Containers::caches(); }).join();
