@@ -14,7 +14,7 @@
 #include <cmath>
 
 namespace {
-constexpr int CheckSize = 24, ControlGap = 12, AccessorySize = 14, IconSize = 20, IndentationWidth = 15;
+constexpr int CheckSize = 24, ControlGap = 12, AccessorySize = 14, IndentationWidth = 15;
 constexpr int GripWidth = 28;
 // Beyond the ground of a control, for its focus ring.
 constexpr int RingMargin = 4;
@@ -161,7 +161,7 @@ int TableViewCell::leadingWidth() const {
     const bool isCard = m_table && m_table->style() == TableView::Style::Grouped;
     const int margin = isCard ? Theme::CardMargin : Theme::OuterMargin;
     const bool hasControl = showsCheck() || (m_isEditing && m_editingStyle != EditingStyle::None);
-    const int control = hasControl && m_indents ? CheckSize + ControlGap : 0;
+    const int control = (hasControl && m_indents) || !m_icon.isEmpty() ? CheckSize + ControlGap : 0;
     return margin + control + m_indentation * IndentationWidth;
 }
 
@@ -263,13 +263,6 @@ QColor TableViewCell::textColor() const {
 
 void TableViewCell::paintContent(QPainter &painter, const QRect &content) {
     QRectF rect = content;
-    if (!m_icon.isEmpty()) {
-        const bool isMirrored = layoutDirection() == Qt::RightToLeft;
-        const double x = isMirrored ? rect.right() - IconSize : rect.left();
-        Icon::draw(painter, m_icon, {x, std::round(rect.center().y() - IconSize / 2.0), IconSize, IconSize},
-            Theme::color(m_iconColor));
-        (isMirrored ? rect.setRight(x - ControlGap) : rect.setLeft(x + IconSize + ControlGap));
-    }
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), m_alignment);
     const bool hasDetail = !m_detailText.isEmpty();
     // Each of two texts has one line.
@@ -331,7 +324,9 @@ void TableViewCell::paintControls(QPainter &painter) const {
         return QRectF(isAtEnd != isMirrored ? width() - distance - size : distance,
             std::round((height() - size) / 2), size, size);
     };
-    if (showsCheck()) {
+    if (!m_icon.isEmpty()) {
+        Icon::draw(painter, m_icon, place(margin, CheckSize, false), Theme::color(m_iconColor));
+    } else if (showsCheck()) {
         const QRectF circle = place(margin, CheckSize, false);
         painter.setRenderHint(QPainter::Antialiasing);
         if (m_isSelected) {

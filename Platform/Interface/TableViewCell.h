@@ -46,7 +46,7 @@ public:
     void setTextColor(Theme::Color color);
     void setTextStyle(Theme::TextStyle style);
     void setTextAlignment(Qt::Alignment alignment);
-    /// Left of the text.
+    /// Left of the text, where other rows have their check marks.
     void setIcon(const QString &icon, Theme::Color color = Theme::Color::Label);
     /// By steps of 15 pixels.
     void setIndentationLevel(int level);

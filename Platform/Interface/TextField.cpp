@@ -34,6 +34,8 @@ TextField::TextField(QWidget *parent)
     // The ground is painted here, or by what lies beneath.
     QPalette palette;
     palette.setColor(QPalette::Base, Qt::transparent);
+    // Painted here, too: in the font of values, it would look like one.
+    palette.setColor(QPalette::PlaceholderText, Qt::transparent);
     setPalette(palette);
     setValidator(new Guard(this));
     setFont(Theme::font(Theme::TextStyle::Value));
@@ -300,6 +302,11 @@ void TextField::resizeEvent(QResizeEvent *event) {
     layoutViews();
 }
 
+void TextField::inputMethodEvent(QInputMethodEvent *event) {
+    m_isComposing = !event->preeditString().isEmpty();
+    QLineEdit::inputMethodEvent(event);
+}
+
 void TextField::paintEvent(QPaintEvent *event) {
     if (m_hasGround) {
         QPainter painter(this);
@@ -311,15 +318,24 @@ void TextField::paintEvent(QPaintEvent *event) {
                 QRectF(rect()).adjusted(1, 1, -1, -1), Theme::ButtonRadius - 1, Theme::ButtonRadius - 1);
         }
     }
+    // QLineEdit leaves 2 pixels beside the text.
+    const QRectF place = QRectF(textRect()).adjusted(2, 0, -2, 0);
+    const auto horizontal =
+        QStyle::visualAlignment(layoutDirection(), alignment()) & Qt::AlignHorizontal_Mask;
+    QFont font = this->font();
+    if (displayText().isEmpty() && !m_isComposing) {
+        QPainter painter(this);
+        font.setWeight(QFont::Normal);
+        drawText(painter, place, placeholderText(), font, Theme::color(Theme::Color::SecondaryLabel),
+            horizontal | Qt::AlignVCenter);
+    }
     if (m_isEditing || displayText().isEmpty()) {
         QLineEdit::paintEvent(event);
         return;
     }
-    // QLineEdit would cut a long text off. It leaves 2 pixels beside it.
+    // It would cut a long one off.
     QPainter painter(this);
-    const QRectF place = QRectF(textRect()).adjusted(2, 0, -2, 0);
     QString text = displayText();
-    QFont font = this->font();
     const double least = font.pixelSize() * SmallShare;
     const auto isTooLong = [&] { return QFontMetricsF(font).horizontalAdvance(text) > place.width(); };
     while (!m_shorterText.isEmpty() && isTooLong()) {
@@ -333,7 +349,5 @@ void TextField::paintEvent(QPaintEvent *event) {
         }
     }
     drawText(painter, place, text, font,
-        Theme::color(isEnabled() ? m_textColor : Theme::Color::TertiaryLabel),
-        (QStyle::visualAlignment(layoutDirection(), alignment()) & Qt::AlignHorizontal_Mask) |
-            Qt::AlignVCenter);
+        Theme::color(isEnabled() ? m_textColor : Theme::Color::TertiaryLabel), horizontal | Qt::AlignVCenter);
 }

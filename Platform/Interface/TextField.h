@@ -68,6 +68,7 @@ protected:
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    void inputMethodEvent(QInputMethodEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     /// Where the text may stand; the views beside it are taken off already.
     virtual QRect textRect() const;
@@ -98,6 +99,6 @@ private:
     QPoint m_pressPlace;
     Theme::Color m_textColor = Theme::Color::Label;
     QString m_shorterText;
-    bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_hasGround = false,
-         m_showsFocus = false;
+    bool m_isSetting = false, m_isRefused = false, m_isEditing = false, m_isComposing = false,
+         m_hasGround = false, m_showsFocus = false;
 };

@@ -148,8 +148,6 @@ TEST_F(TextFieldTest, FollowsTheDesktopIntoTheDark) {
         Theme::setAppearance({isDark});
         settle();
         EXPECT_EQ(field->palette().color(QPalette::Text), Theme::color(Theme::Color::Label));
-        EXPECT_EQ(
-            field->palette().color(QPalette::PlaceholderText), Theme::color(Theme::Color::SecondaryLabel));
     }
 }
 
