@@ -318,13 +318,18 @@ struct KTACAccountStore::Private {
             [&](const Account &other) { return other->identifier() == identifier; });
         if (found == changed.end())
             return false;
-        if (!clear(stored.value(identifier).slot, identifier))
-            return fail(error, unreachable());
+        const QList<Account> former = changed;
         changed.erase(found);
-        stored.remove(identifier);
-        unsaved.remove(identifier);
+        const Stored own = stored.take(identifier);
         setAccounts(changed);
-        writeList();
+        // The list first: should the program end between, no account is left without its password.
+        if (writeList() && !clear(own.slot, identifier)) {
+            stored.insert(identifier, own);
+            setAccounts(former);
+            writeList();
+            return fail(error, unreachable());
+        }
+        unsaved.remove(identifier);
         return true;
     }
 

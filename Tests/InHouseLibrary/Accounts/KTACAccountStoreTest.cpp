@@ -167,6 +167,23 @@ TEST_F(KTACAccountStoreTest, KeepsAPasswordForAsLongAsAnAccountUsesIt) {
     EXPECT_FALSE(defaults.contains(KTACAccountStoreUserDefaultsKey));
 }
 
+TEST_F(KTACAccountStoreTest, ForgetsAnAccountBeforeItsPassword) {
+    const auto gone = account("a.org");
+    ASSERT_TRUE(save(gone).isDone);
+    Semaphore gate;
+    const int calls = keyring.calls;
+    keyring.gate = &gate;
+    bool hasEnded = false;
+    store->removeAccount(gone, [&](bool, const Error &) { hasEnded = true; });
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return keyring.calls > calls; }, 20));
+    // Should the program end now, no account is left without its password.
+    EXPECT_FALSE(defaults.contains(KTACAccountStoreUserDefaultsKey));
+    keyring.gate = nullptr;
+    gate.signal();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 20));
+    EXPECT_TRUE(keyring.items.empty());
+}
+
 TEST_F(KTACAccountStoreTest, MovesAFormerListOnce) {
     const auto entry = [](const char *title) {
         return QVariantMap{{"Type", "FTP"}, {"Title", title}, {"Server", "s"}, {"User", title}};
