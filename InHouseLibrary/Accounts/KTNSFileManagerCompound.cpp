@@ -229,6 +229,9 @@ bool KTNSFileManagerCompound::doFileExists(const Url &url, Error *error, const P
 
 QVariantMap KTNSFileManagerCompound::doAttributesOfFileSystem(
     const Url &url, Error *error, const Progress &progress) {
+    // The root lies on none.
+    if (isRoot(url))
+        return {};
     const Place place = placeOf(url, error);
     return place ? place->attributesOfFileSystemForURL(place.url, error, progress) : QVariantMap();
 }

@@ -185,8 +185,13 @@ bool KTNSFileManager::fileExistsAtURL(const Url &url, Error *error, const Progre
 
 QVariantMap KTNSFileManager::attributesOfFileSystemForURL(
     const Url &url, Error *error, const Progress &progress) {
-    return perform(url, Transfer::None, error, progress,
-        [&](Error *reason, const Progress &step) { return doAttributesOfFileSystem(url, reason, step); });
+    const auto attributes =
+        perform(url, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
+            const QVariantMap found = doAttributesOfFileSystem(url, reason, step);
+            // A place may be on none.
+            return found.isEmpty() && *reason ? std::nullopt : std::optional(found);
+        });
+    return attributes.value_or(QVariantMap());
 }
 
 // What a store without operations of its own does

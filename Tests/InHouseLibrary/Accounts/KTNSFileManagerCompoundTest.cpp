@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Accounts/KTNSFileManagerCompound.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTNSMetadataQuery.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
@@ -64,6 +65,9 @@ TEST(KTNSFileManagerCompoundTest, CopiesAndMovesBetweenAccounts) {
     tree->addFileManagersForAccountList(accounts);
     EXPECT_EQ(tree->directoryContentsAtURL(at("")), QStringList({"Work", "Work 2", "Work 3"}));
     EXPECT_EQ(tree->accountForURL(at("Work 2/x")), accounts[1]);
+    Error rootError;
+    EXPECT_TRUE(tree->attributesOfFileSystemForURL(at(""), &rootError).isEmpty());
+    EXPECT_FALSE(rootError);
 
     // Down from one server, and up to another that the same store serves.
     QDir(home.path()).mkpath("a b/c");
@@ -156,15 +160,62 @@ TEST(KTNSMetadataQueryTest, SearchesOneAccountAfterTheOther) {
     query->stopQuery();
     EXPECT_TRUE(query->startQuery());
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notices.contains("3"); }, 30));
+}
 
-    // Paused from the start, it finds nothing until it goes on; cancelled, it ends.
-    std::atomic<int> found = -1;
-    const auto search = KTNSMetadataQuery::startQueryForScopes(scopes, predicate,
-        [&](const KTNSMetadataQuery::Items &items, const Error &) { found = int(items.size()); });
-    search->pause();
-    search->cancel();
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return found >= 0; }, 30));
-    EXPECT_LE(found, 3);
-    EXPECT_TRUE(search->isFinished() || search->isCancelled());
+class EmptyStore : public KTNSFileManager {
+protected:
+    std::optional<QStringList> doContentsOfDirectory(
+        const Url &, Error *, AttributesList *, const Progress &) override {
+        return QStringList();
+    }
+};
+
+/// Tells which of its accounts is being searched, and waits at the first for leave.
+class WaitingType : public KTACAccountType {
+public:
+    QString identifier() const override { return "Waiting"; }
+    QString schemeForAccount(const Account &) const override { return "waiting"; }
+    std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
+        const std::lock_guard lock(monitor());
+        events << account->serverAddress();
+        if (events.size() == 1) {
+            hasBegun.signal();
+            leave.wait();
+        }
+        return make<EmptyStore>();
+    }
+    mutable Semaphore hasBegun, leave;
+    mutable QStringList events;
+};
+
+TEST(KTNSMetadataQueryTest, WaitsWhilePausedAndEndsWhenCancelled) {
+    const auto type = make<WaitingType>();
+    KTACAccountType::registerAccountType(type);
+    const QList<Url> scopes = {
+        Url::fromString("waiting://1/"), Url::fromString("waiting://2/"), Url::fromString("waiting://3/")};
+    const auto predicate = Predicate::comparison(Expression::keyPath(NSMetadataItemDisplayNameKey),
+        Predicate::Operator::Contains, Expression::constant("no such name"));
+    const auto eventsOf = [&](bool isCancelled) {
+        type->events.clear();
+        std::atomic<bool> hasEnded = false;
+        const auto search = KTNSMetadataQuery::startQueryForScopes(
+            scopes, predicate, [&](const auto &, const Error &) { hasEnded = true; });
+        type->hasBegun.wait();
+        search->pause();
+        type->leave.signal();
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return search->fractionCompleted() > 0.3; }, 30));
+        {
+            const std::lock_guard lock(type->monitor());
+            type->events << "pause ends";
+        }
+        if (isCancelled)
+            search->cancel();
+        else
+            search->resume();
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded.load(); }, 30));
+        return type->events;
+    };
+    EXPECT_EQ(eventsOf(false), QStringList({"1/", "pause ends", "2/", "3/"}));
+    EXPECT_EQ(eventsOf(true), QStringList({"1/", "pause ends"}));
 }
 } // namespace
