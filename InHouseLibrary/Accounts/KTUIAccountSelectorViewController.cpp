@@ -11,10 +11,18 @@ using Selector = KTUIAccountSelectorViewController;
 using Access = LocalWebServer::Access;
 
 namespace {
-/// Whether the account's server is known by a name of the local network alone.
-bool isLocalNetworkAccount(const KTACAccount::Pointer &account) {
-    const QString address = account->serverAddress();
-    return address.endsWith(QStringLiteral("local.")) || address.contains(QStringLiteral("local.:"));
+/// Without a folder that was entered with it.
+QString hostAndPortOf(const KTACAccount &account) {
+    return account.serverAddress().section(u'/', 0, 0);
+}
+
+/// Whether the account's server is known by a name of the local network alone. Only web servers announce
+/// themselves there: one of another type would never be seen again.
+bool isLocalNetworkAccount(const KTACAccount &account) {
+    const QString address = hostAndPortOf(account);
+    const auto type = account.accountType();
+    return type && type->identifier() == KTACAccountTypeIdentifierWebDAV &&
+           (address.endsWith(QStringLiteral("local.")) || address.contains(QStringLiteral("local.:")));
 }
 
 void logAccountEvent(const QString &event, const KTACAccount &account) {
@@ -63,9 +71,9 @@ void Selector::setAccountList(const QList<KTACAccount::Pointer> &accounts) {
 void Selector::showAccounts() {
     const auto &servers = m_search->servers();
     const auto isThere = [&servers](const KTACAccount::Pointer &account) {
-        return !isLocalNetworkAccount(account) ||
+        return !isLocalNetworkAccount(*account) ||
                std::any_of(servers.begin(), servers.end(), [&account](const LocalWebServer &server) {
-                   return server.address == account->serverAddress();
+                   return server.address == hostAndPortOf(*account);
                });
     };
     QVariantList shown;
@@ -76,7 +84,7 @@ void Selector::showAccounts() {
     m_listedServers.clear();
     for (const LocalWebServer &server : servers) {
         const bool hasAccount = std::any_of(m_accounts.begin(), m_accounts.end(),
-            [&server](const auto &account) { return account->serverAddress() == server.address; });
+            [&server](const auto &account) { return hostAndPortOf(*account) == server.address; });
         if (!hasAccount && (server.access == Access::Open || server.access == Access::Password))
             m_listedServers << server;
     }

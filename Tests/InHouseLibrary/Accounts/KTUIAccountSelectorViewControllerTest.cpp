@@ -72,7 +72,7 @@ TEST_F(AccountSelectorTest, StoresEachChangeAtOnce) {
     EXPECT_EQ(rows(), "Add server...");
     selector->insertValue(variantOf(account("A", "a")), {}, 0);
     selector->insertValue(variantOf(account("B", "b", false)), {}, 1);
-    selector->insertValue(variantOf(account("Home", "home.local.:8080")), {}, 2);
+    selector->insertValue(variantOf(account("Home", "home.local.:8080/dav")), {}, 2);
     waitFor("A B Home");
     // That server isn't there.
     EXPECT_EQ(rows(), "A B");
