@@ -204,7 +204,7 @@ void Editor::viewDidLoad() {
 
     m_segments = new SegmentsCell(localizedText(QStringLiteral("Type")), rows);
     m_segments->segments->addHandler(Control::ValueChanged, [this] {
-        m_isDirty = true;
+        fieldsDidChange();
         setType(KTACAccountType::accountTypeForIdentifier(
             m_typeIdentifiers.value(m_segments->segments->selectedIndex())));
     });
@@ -428,7 +428,7 @@ void Editor::chooseType() {
 
 void Editor::valueSelectorControllerDidSelectValue(
     KTUIValueSelectorController *selector, const QVariant &value) {
-    m_isDirty = true;
+    fieldsDidChange();
     setType(KTACAccountType::accountTypeForIdentifier(value.toString()));
     selector->disappear();
 }

@@ -89,9 +89,14 @@ TEST_F(AccountEditorTest, ChecksOnceAndThenTakesWhatFailed) {
     check(false);
     EXPECT_TRUE(results.isEmpty());
     EXPECT_EQ(type->checks, 2);
+    for (const int index : {2, 0})
+        find<SegmentedControl>("Type")->adjustTo(index);
+    check(false);
+    EXPECT_TRUE(results.isEmpty());
+    EXPECT_EQ(type->checks, 3);
     done()->perform();
     ASSERT_EQ(results.size(), 1);
-    EXPECT_EQ(type->checks, 2);
+    EXPECT_EQ(type->checks, 3);
     EXPECT_EQ(results[0]->serverAddress(), "host:1/a");
     EXPECT_TRUE(results[0]->useSecureConnection());
     EXPECT_EQ(results[0]->credential()->password, "q");
