@@ -6,6 +6,27 @@
 #include "Platform/Network/FtpTransfer.h"
 
 #include <libssh2.h>
+#include <libssh2_sftp.h>
+
+namespace {
+/// SSH servers say little. Null where there is nothing better.
+QString textOfSftpError(qint64 code) {
+    switch (code) {
+    case LIBSSH2_FX_PERMISSION_DENIED:
+    case LIBSSH2_FX_WRITE_PROTECT:
+        return localizedText(QStringLiteral("Account-NoPermission"));
+    case LIBSSH2_FX_FAILURE:
+        return localizedText(QStringLiteral("Account-RefusedWithoutReason"));
+    case LIBSSH2_FX_NO_SPACE_ON_FILESYSTEM:
+    case LIBSSH2_FX_QUOTA_EXCEEDED:
+        return localizedText(QStringLiteral("Account-ServerFull"));
+    case LIBSSH2_FX_NOT_A_DIRECTORY:
+        return localizedText(QStringLiteral("Account-FolderIsFile"));
+    default:
+        return {};
+    }
+}
+} // namespace
 
 bool isWrongAccountLogin(const Error &error) {
     return error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
@@ -18,8 +39,16 @@ bool isWrongAccountFolder(const Error &error) {
            error.domain() == FtpErrorDomain;
 }
 
+bool isUnreachedAccountServer(const Error &error) {
+    static const QList<qint64> codes{UrlError::TimedOut, UrlError::CannotFindHost,
+        UrlError::CannotConnectToHost, UrlError::NetworkConnectionLost, UrlError::DNSLookupFailed,
+        UrlError::NotConnectedToInternet};
+    return error.domain() == UrlErrorDomain && codes.contains(error.code());
+}
+
 QString accountErrorText(const Error &error) {
-    return isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey)
-               ? localizedText(QStringLiteral("Account-WrongLogin"))
-               : error.localizedDescription();
+    if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))
+        return localizedText(QStringLiteral("Account-WrongLogin"));
+    const QString text = error.domain() == SftpErrorDomain ? textOfSftpError(error.code()) : QString();
+    return text.isNull() ? error.localizedDescription() : text;
 }

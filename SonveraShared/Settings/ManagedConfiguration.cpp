@@ -1,8 +1,11 @@
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
+#include "Platform/Linux/NetworkMonitor.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QVersionNumber>
@@ -55,10 +58,11 @@ private:
         }
         const QVariant list = accounts.value(QStringLiteral("List"));
         if (!isList(list))
-            return end(true);
+            return end(true, true);
         // Servers may take their time to answer.
         DispatchQueue::global()->async([this, list = list.toList(), keepsOwn = editable.value_or(true)] {
             QList<Account> provided;
+            bool areChecked = true;
             for (const QVariant &entry : list) {
                 if (!isMap(entry))
                     continue;
@@ -69,7 +73,9 @@ private:
                 if (isChecked)
                     account->takeTypeFromServerAddress();
                 const Account checked = account->copy();
-                const bool isValid = isChecked && checked->validateAccount(nullptr);
+                const auto check = std::make_shared<KTNSProgress>();
+                const bool isValid = isChecked && checked->validateAccount(check);
+                areChecked &= isValid || !isUnreachedAccountServer(check->error());
                 // A check that fails, maybe for want of a network, leaves the account as it was provided. But
                 // no password goes out without the TLS that a server speaks.
                 account->setUseSecureConnection(checked->useSecureConnection());
@@ -78,16 +84,25 @@ private:
             const auto isOwn = [keepsOwn](const KTACAccount &account) {
                 return keepsOwn && !account.identifier().startsWith(providedMark);
             };
-            m_store->replaceAccounts(
-                provided, isOwn, [this](bool areStored, const Error &) { end(areStored); });
+            m_store->replaceAccounts(provided, isOwn,
+                [this, areChecked](bool areStored, const Error &) { end(areStored, areChecked); });
         });
     }
 
-    /// What couldn't be stored is tried again at the next launch.
-    void end(bool isApplied) {
+    /// What couldn't be stored is tried again at the next launch; where a server couldn't be asked whether it
+    /// speaks TLS, say, also when the network has changed.
+    void end(bool areStored, bool areChecked) {
         m_isApplying = false;
-        if (isApplied)
+        m_waitsForNetwork = !areChecked;
+        if (areStored && areChecked)
             UserDefaults::setManagedDefaultsVersion(m_version);
+        if (m_waitsForNetwork && !m_network)
+            m_network = std::make_unique<NetworkMonitor>([this] {
+                if (!std::exchange(m_waitsForNetwork, false))
+                    return;
+                m_latest.clear();
+                applyIfNew();
+            });
         if (isList(m_latest.value(QStringLiteral("Accounts")).toMap().value(QStringLiteral("List"))))
             postChangeOf(KTACAccountStoreUserDefaultsKey);
         applyIfNew();
@@ -97,7 +112,8 @@ private:
     /// Applied, or being applied.
     QVariantMap m_latest;
     QString m_version;
-    bool m_isApplying = false;
+    bool m_isApplying = false, m_waitsForNetwork = false;
+    std::unique_ptr<NetworkMonitor> m_network;
 };
 } // namespace
 

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
 #include <QFile>
@@ -90,5 +91,12 @@ TEST_F(ManagedConfigurationTest, ReplacesProvidedAccountsOnceAllAreStored) {
         {"Identifier", "d"}, {"Title", "D"}, {"Server", "http://ann:a%26b@127.0.0.1:1/x"}};
     provide({{"Version", "4"}, {"Accounts", QVariantMap{{"List", QVariantList{whole}}}}}, 1);
     EXPECT_EQ(store->accounts().first()->serviceURL().toString(), "http://ann:a&b@127.0.0.1:1/x/");
+    // So it has yet to be checked.
+    EXPECT_EQ(UserDefaults::managedDefaultsVersion(), "3");
+    const WebDavServer server;
+    const QVariantMap reached = {
+        {"Identifier", "d"}, {"Title", "D"}, {"Server", "http://ann:a%20b@" + server.http + "/digest"}};
+    provide({{"Version", "4"}, {"Accounts", QVariantMap{{"List", QVariantList{reached}}}}}, 1);
+    EXPECT_EQ(UserDefaults::managedDefaultsVersion(), "4");
 }
 } // namespace
