@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Accounts/LocalAccountTypes.h"
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
@@ -241,6 +242,9 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
     if (files->fileExistsAtURL(folder, &error)) {
         if (folder.pathComponents().size() < 2)
             return end(true);
+        if (files->attributesOfItemAtURL(folder).value(FileAttribute::type) == FileAttribute::typeRegular)
+            return end(false, Error(CocoaErrorDomain, CocoaError::FileWriteFileExists,
+                                  localizedText(QStringLiteral("Account-FolderIsFile"))));
     } else {
         if (error)
             return end(false, error);

@@ -5,9 +5,14 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Network/HttpTransfer.h"
 #include "Platform/Network/PlainAnswer.h"
 
 namespace {
+/// Many firewalls hide the ports that TLS has of its own: who knocks there waits in vain.
+constexpr double longestKnockSeconds = 10;
+
 class ServerAccountType : public KTACAccountType {
 public:
     bool isServerAddressSettable() const override { return true; }
@@ -47,8 +52,12 @@ public:
         progress->addSubprogress(listing);
         progress->addSubprogress(rest);
         progress->setCancelable(true);
-        Error error;
-        fileManagerForAccount(account)->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
+        const bool mayBeHidden = !hasChosenTls && account->useSecureConnection() && baseUrl.port() < 0;
+        Error error = mayBeHidden ? knock(baseUrl) : Error();
+        if (error)
+            listing->setProgressFailedWithError(error);
+        else
+            fileManagerForAccount(account)->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
         if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error, baseUrl)) {
             account->setUseSecureConnection(false);
             error = {};
@@ -70,6 +79,9 @@ public:
 protected:
     /// Whether an account for which nobody has asked for TLS is tried with it.
     virtual bool triesTls(const Account &) const { return true; }
+    /// Asks the server for a connection with TLS. Has an error only when whatever is asked there next would
+    /// fail in the same way.
+    virtual Error knock(const Url &server) const = 0;
 
 private:
     /// Whether the server speaks no TLS there at all. After any other failure, the password mustn't go out
@@ -136,6 +148,15 @@ public:
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
         return KTNSFileManagerFTP::defaultManagerWithOptions(account->options());
     }
+
+protected:
+    Error knock(const Url &server) const override {
+        // It logs in, so that a wrong password is refused once, and leaves its connection to the next one.
+        const Error error =
+            FtpTransfer::create({.url = server, .timeoutSeconds = longestKnockSeconds})->run().error;
+        const bool isSlow = error.is(UrlErrorDomain, UrlError::TimedOut) && !hasFoundNobody(error);
+        return isSlow ? Error() : error;
+    }
 };
 
 class KTACAccountTypeWebDAV : public TlsAccountType {
@@ -162,6 +183,19 @@ protected:
     bool triesTls(const Account &account) const override {
         const int port = baseServiceURLForAccount(account).port();
         return port != 80 && port != 8080;
+    }
+    Error knock(const Url &server) const override {
+        Error error;
+        Semaphore end;
+        const HttpRequest request{
+            .url = server, .method = QStringLiteral("OPTIONS"), .timeoutSeconds = longestKnockSeconds};
+        HttpTransfer::create({.request = request, .logsIn = false}, {.finished = [&](const Error &reason,
+                                                                                     const QByteArray &) {
+            error = reason;
+            end.signal();
+        }})->resume();
+        end.wait();
+        return hasFoundNobody(error) ? error : Error();
     }
 };
 

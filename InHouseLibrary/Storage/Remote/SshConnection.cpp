@@ -72,7 +72,7 @@ bool SshConnection::begin(const SshSession::KeyCheck &keyCheck, Error *error) {
 bool SshConnection::connect(Error *error) {
     addrinfo hints = {}, *addresses = nullptr;
     hints.ai_socktype = SOCK_STREAM;
-    hints.ai_flags = AI_NUMERICSERV;
+    hints.ai_flags = AI_NUMERICSERV | AI_IDN;
     if (::getaddrinfo(login.host.toUtf8().constData(), QByteArray::number(login.port).constData(), &hints,
             &addresses) != 0)
         return fail(error, Error::url(UrlError::CannotFindHost));

@@ -106,6 +106,9 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
 
     const auto ssh = accountFor("SFTP", addressOf(server->sftp), password, "memos");
     EXPECT_TRUE(check(ssh).isValid);
+    QFile file(server->folder() + "/file");
+    EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+    EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), password, "file")).isValid);
     const QString fingerprint = ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
     EXPECT_FALSE(fingerprint.isEmpty());
     // Another key is refused until the account is checked anew; a check that fails changes nothing.
