@@ -159,6 +159,7 @@ void FileSelectorViewController::show(const std::shared_ptr<KTNSProgress> &progr
 void FileSelectorViewController::openFolder(const RemoteFile &folder) {
     const auto screen = make<FileSelectorViewController>(m_account, folder.url, m_chosen);
     screen->setTitle(folder.name);
+    screen->setAccountEditor(m_editAccount);
     const auto navigation = navigationController();
     if (!navigation)
         return;
@@ -172,9 +173,11 @@ void FileSelectorViewController::openFolder(const RemoteFile &folder) {
 TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const IndexPath &path) {
     auto *cell = table->dequeue(QStringLiteral("File"));
     const Item item = m_listing.items.value(path.row);
-    const bool triesAgain = bool(m_listing.error);
-    cell->setText(triesAgain ? localizedText("Import-TryAgain") : item.file.name);
-    cell->setTextColor(triesAgain ? Theme::Color::Accent : Theme::Color::Label);
+    const bool isButton = bool(m_listing.error);
+    cell->setText(!isButton       ? item.file.name
+                  : path.row == 0 ? localizedText("Import-TryAgain")
+                                  : localizedText("Share-Button-ReviewConnectionParameters"));
+    cell->setTextColor(isButton ? Theme::Color::Accent : Theme::Color::Label);
     cell->setDetailText(item.isFolder ? QString() : detailsOf(item.file));
     cell->setIcon(item.isFolder ? QStringLiteral("folder") : QString());
     cell->setEditingAccessory(
@@ -183,7 +186,7 @@ TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const In
 }
 
 QVariant FileSelectorViewController::elementForRow(TableView *, const IndexPath &path) {
-    return m_listing.items.value(path.row).file.url.toString();
+    return m_listing.error ? QVariant(path.row) : m_listing.items.value(path.row).file.url.toString();
 }
 
 QString FileSelectorViewController::titleForHeader(TableView *, int) {
@@ -206,7 +209,9 @@ bool FileSelectorViewController::shouldIndentWhileEditing(TableView *, const Ind
 void FileSelectorViewController::didSelectRow(TableView *table, const IndexPath &path) {
     if (m_listing.error || isFolderAt(path))
         table->deselectRow(path);
-    if (m_listing.error)
+    if (m_listing.error && path.row > 0)
+        m_editAccount();
+    else if (m_listing.error)
         load();
     else if (isFolderAt(path))
         openFolder(m_listing.items[path.row].file);

@@ -13,13 +13,18 @@ public:
 
     /// The account's own folder for a null one.
     void init(const KTACAccount::Pointer &account, const Url &folder, Chosen chosen);
+    /// Where the folder can't be read, the user is offered to correct the account; without it, only to try
+    /// again.
+    void setAccountEditor(std::function<void()> editAccount) { m_editAccount = std::move(editAccount); }
 
     bool isLoading() const { return bool(m_progress); }
 
     void viewDidLoad() override;
     void viewDidDisappear(Departure departure, bool animated) override;
 
-    int numberOfRows(TableView *, int) override { return m_listing.error ? 1 : int(m_listing.items.size()); }
+    int numberOfRows(TableView *, int) override {
+        return m_listing.error ? (m_editAccount ? 2 : 1) : int(m_listing.items.size());
+    }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *, const IndexPath &path) override;
     QString titleForHeader(TableView *, int section) override;
@@ -37,7 +42,7 @@ private:
     };
     struct Listing {
         QList<Item> items;
-        /// With it, one row tries again.
+        /// With it, the first row tries again.
         Error error;
     };
     static Listing list(const KTACAccount::Pointer &account, const Url &folder,
@@ -53,6 +58,7 @@ private:
     KTACAccount::Pointer m_account;
     Url m_folder;
     Chosen m_chosen;
+    std::function<void()> m_editAccount;
     Listing m_listing;
     /// While the folder is being read.
     std::shared_ptr<KTNSProgress> m_progress;

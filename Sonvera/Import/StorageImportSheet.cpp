@@ -23,13 +23,29 @@ public:
     }
     void insertValue(const QVariant &value, const QString &title, qsizetype index) override {
         KTUIAccountSelectorViewController::insertValue(value, title, index);
-        // It was made to import from it. Its editor is still leaving.
+        openEdited(value);
+    }
+
+    void updateValue(const QVariant &value, const QString &title, qsizetype index) override {
+        KTUIAccountSelectorViewController::updateValue(value, title, index);
+        openEdited(value);
+    }
+
+private:
+    /// What is edited outside the list's editing was to be imported from. Its editor is still leaving.
+    void openEdited(const QVariant &value) {
         if (!isEditing())
             onMainWhileAlive(
                 this, [account = objectOf<KTACAccount>(value)](AccountsScreen &self) { self.open(account); });
     }
-
-private:
+    void edit(const KTACAccount::Pointer &account) {
+        const qsizetype index = values().indexOf(variantOf(account));
+        const auto navigation = navigationController();
+        if (index < 0 || !navigation)
+            return;
+        navigation->popTo(sharedFrom(this), false);
+        presentEditorForValue(index);
+    }
     void open(const KTACAccount::Pointer &account) {
         const auto navigation = navigationController();
         if (!account || !navigation)
@@ -40,7 +56,12 @@ private:
             if (const auto sheet = weak.lock())
                 sheet->dismiss();
         };
-        navigation->push(make<FileSelectorViewController>(account, Url(), choose));
+        const auto files = make<FileSelectorViewController>(account, Url(), choose);
+        if (account->isEditable() && canEditValues() && values().contains(variantOf(account)))
+            // The screen that asks goes with it.
+            files->setAccountEditor(
+                postedWhileAlive(this, [account](AccountsScreen &self) { self.edit(account); }));
+        navigation->push(files);
     }
 
     RecordingList::Pointer m_list;
