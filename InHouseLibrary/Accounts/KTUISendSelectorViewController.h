@@ -15,8 +15,11 @@ struct SendRequest {
     /// Its addresses don't count where there is an account.
     SendDestination destination;
     QList<SendItem::Pointer> items;
-    /// HTML ahead of what the items say of themselves, in a mail or a note.
-    QString body;
+    /// HTML ahead of what the items say of themselves, in a mail or a note. Accounts of notes get a note only
+    /// if it isn't null.
+    QString body = {};
+    /// The identifier of the one that an earlier run has made for the items.
+    QString note = {};
 };
 
 class KTUISendSelectorViewController;

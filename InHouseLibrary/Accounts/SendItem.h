@@ -41,6 +41,8 @@ public:
     virtual void didQueue(const KTACAccount & /*account*/) {}
     /// The name that its files go under.
     virtual void willSend(const QString & /*name*/) {}
+    /// Its files go into the note with this identifier. Comes before any item is sent.
+    virtual void willJoinNote(const QString & /*identifier*/) {}
     /// Whether an earlier run may have sent some of the files. One that is there already then counts, if
     /// every byte is the same; otherwise the item takes another name.
     virtual bool isResumed() const { return false; }

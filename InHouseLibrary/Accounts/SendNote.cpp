@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/NoteStore.h"
 #include "InHouseLibrary/Storage/Remote/EvernoteRecords.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/Identity.h"
 
 #include <QCryptographicHash>
 #include <QFile>
@@ -46,36 +47,63 @@ Url withIdentifiers(KTNSFileManager &store, NoteStore &notes, const Url &folder,
     return url;
 }
 
-Url makeNote(KTNSFileManager &store, NoteStore &notes, Url folder, bool hasNames, QString html,
-    const QList<SendItem::Contents> &contents, const KTNSProgress::Pointer &progress, Error *error) {
-    const qsizetype depth = folder.pathComponents().size();
-    if (depth <= 1)
-        folder = folder.appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true);
-    else if (hasNames)
-        folder = withIdentifiers(store, notes, folder, error);
-    if (!folder || depth > 2 || contents.isEmpty())
-        return folder;
-    for (const SendItem::Contents &one : contents)
+Url makeNote(NoteStore &notes, const Url &folder, const SentNote &note, const KTNSProgress::Pointer &progress,
+    Error *error) {
+    QString html = note.text;
+    for (const SendItem::Contents &one : note.contents)
         for (const SendItem::File &file : one.files) {
             const QString tag = tagFor(file.url, error);
             if (tag.isNull())
                 return {};
             html.prepend(tag);
         }
-    const QString note = notes.guidForCreatingFileAtURL(
-        KT_URLByAppendingName(folder, contents.first().name), MappedFile(html.toUtf8()), error, progress);
-    return note.isEmpty() ? Url() : folder.appendingPathComponent(note, true);
+    const QString title = note.contents.first().name;
+    // Blanks alone are none.
+    const Url place =
+        KT_URLByAppendingName(folder, fittedNoteTitle(title).isEmpty() ? Identity::name : title);
+    const QString made = notes.guidForCreatingFileAtURL(place, MappedFile(html.toUtf8()), error, progress);
+    return made.isEmpty() ? Url() : folder.appendingPathComponent(made, true);
+}
+
+Url findOrMakeNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
+    const KTNSProgress::Pointer &progress, Error *error) {
+    auto *notes = dynamic_cast<NoteStore *>(&store);
+    if (!notes) {
+        fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
+        return {};
+    }
+    const Url folder = account->serviceURL();
+    if (!hasNotesOfItsOwn(account)) {
+        const bool hasNames =
+            account->realPath().isEmpty() || account->realPath() == account->displayedPath();
+        return hasNames ? withIdentifiers(store, *notes, folder, error) : folder;
+    }
+    const bool hasNotebook = folder.pathComponents().size() > 1;
+    const Url notebook =
+        hasNotebook ? folder
+                    : folder.appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true);
+    if (!note.identifier.isEmpty()) {
+        const Url earlier = notebook.appendingPathComponent(note.identifier, true);
+        if (store.fileExistsAtURL(earlier, error))
+            return earlier;
+        if (*error)
+            return {};
+    }
+    return note.contents.isEmpty() ? notebook : makeNote(*notes, notebook, note, progress, error);
 }
 } // namespace
 
-Url folderOfNewNote(KTNSFileManager &store, const Url &accountFolder, bool hasNames, QString html,
-    const QList<SendItem::Contents> &contents, const KTNSProgress::Pointer &progress, Error *error) {
-    auto *notes = dynamic_cast<NoteStore *>(&store);
-    Error reason = Error::cocoa(CocoaError::FeatureUnsupported);
-    const Url folder =
-        notes ? makeNote(store, *notes, accountFolder, hasNames, std::move(html), contents, progress, &reason)
-              : Url();
+Url folderOfNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
+    const KTNSProgress::Pointer &progress, Error *error) {
+    Error reason;
+    const Url folder = findOrMakeNote(store, account, note, progress, &reason);
+    if (!folder && !reason)
+        reason = Error::cocoa(CocoaError::FileWriteUnknown);
     if (!progress->isStopped())
         progress->setProgressFinishedWithError(folder ? Error() : reason);
     return folder || fail(error, reason) ? folder : Url();
+}
+
+bool hasNotesOfItsOwn(const KTACAccount::Pointer &account) {
+    return account->serviceURL().pathComponents().size() <= 2;
 }

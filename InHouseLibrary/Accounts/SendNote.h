@@ -5,8 +5,19 @@
 
 class KTNSFileManager;
 
-/// For an account of a note service: makes a note of the text, which shows the items' files once they are
-/// sent into the folder that this answers. An account that names a note itself gets no further one. Null on
-/// failure. The progress is always ended.
-Url folderOfNewNote(KTNSFileManager &store, const Url &accountFolder, bool hasNames, QString html,
-    const QList<SendItem::Contents> &contents, const std::shared_ptr<KTNSProgress> &progress, Error *error);
+/// What is sent to an account of a note service.
+struct SentNote {
+    /// Of an earlier run. Null for a new one.
+    QString identifier;
+    /// HTML, ahead of what shows the files.
+    QString text;
+    QList<SendItem::Contents> contents;
+};
+
+/// The folder into which the files are then to be sent: a new note, which shows them, or the earlier one if
+/// it is still there. An account that names a note itself gets no further one. Null on failure. The progress
+/// is always ended.
+Url folderOfNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
+    const std::shared_ptr<KTNSProgress> &progress, Error *error);
+/// Whether that makes notes in the account, and doesn't put everything into one.
+bool hasNotesOfItsOwn(const KTACAccount::Pointer &account);

@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Accounts/AccountRepair.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
-#include "InHouseLibrary/Accounts/SendNote.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
@@ -10,6 +9,7 @@
 #include "InHouseLibrary/Storage/Remote/EvernoteContent.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileCoordinator.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 
 namespace {
@@ -37,6 +37,31 @@ Likeness likenessOf(KTNSFileManager &store, const Url &url, const Url &file) {
     FileManager::defaultManager().removeItem(copy);
     return !isAlike ? Likeness::Other : there.size() == here.size() ? Likeness::Same : Likeness::Beginning;
 }
+
+/// Gives a note up when the user has given up all that belongs into it.
+class NoteCancelling : public KTNSProgressListeningDelegate {
+public:
+    NoteCancelling(const QList<KTNSProgress::Pointer> &items, const KTNSProgress::Pointer &note)
+        : m_items(items)
+        , m_note(note) {}
+    static std::shared_ptr<NoteCancelling> start(
+        const QList<KTNSProgress::Pointer> &items, const KTNSProgress::Pointer &note) {
+        const auto result = std::make_shared<NoteCancelling>(items, note);
+        for (const auto &item : items)
+            item->addProgressListeningDelegate(result);
+        result->progressDidChangeCanceled(note);
+        return result;
+    }
+    void progressDidFinish(const KTNSProgress::Pointer &) override {}
+    void progressDidChangeCanceled(const KTNSProgress::Pointer &) override {
+        if (std::all_of(m_items.begin(), m_items.end(), [](const auto &item) { return item->isCanceled(); }))
+            m_note->cancel();
+    }
+
+private:
+    const QList<KTNSProgress::Pointer> m_items;
+    const KTNSProgress::Pointer m_note;
+};
 } // namespace
 
 SendRun::SendRun(
@@ -83,42 +108,61 @@ bool SendRun::isNote(const SendRequest &request) {
 
 void SendRun::makeNote() {
     QList<Progress> waiting;
-    QList<SendItem::Contents> all, readable;
+    QList<SendItem::Contents> all;
     QList<Error> errors;
     // A plain text would spoil the markup beside it.
-    QString html = noteBodyFromText(m_request.body);
+    SentNote note = {.identifier = m_request.note, .text = noteBodyFromText(m_request.body)};
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
         waiting << m_progresses[i]->addSyncSubprogress();
         errors << Error();
         all << contentsOf(i, &errors[i]);
         if (all[i].files.isEmpty())
             continue;
-        readable << all[i];
-        html += m_request.items[i]->descriptionAsHTML();
+        note.contents << all[i];
+        note.text += m_request.items[i]->descriptionAsHTML();
     }
     Error error;
-    m_note = folderOfNote(html, readable, &error);
+    m_note = folderOf(note, &error);
+    note = {};
+    const bool isThere = m_note.pathComponents().size() > 2;
+    for (const auto &item : m_request.items)
+        if (isThere)
+            item->willJoinNote(m_note.lastPathComponent());
+    bool isEmpty = true;
     for (qsizetype i = 0; i < waiting.size(); ++i) {
         if (!m_note && !errors[i])
             errors[i] = error;
-        end(i, waiting[i], !errors[i] && sendContents(i, all[i], &errors[i]), errors[i]);
+        const bool hasArrived = !errors[i] && sendContents(i, all[i], &errors[i]);
+        isEmpty &= !hasArrived;
+        end(i, waiting[i], hasArrived, errors[i]);
         all[i] = {};
     }
+    if (isThere && isEmpty)
+        removeEmptyNote();
 }
 
-Url SendRun::folderOfNote(const QString &html, const QList<SendItem::Contents> &contents, Error *error) {
+void SendRun::removeEmptyNote() const {
+    const bool isNew = m_note.lastPathComponent() != m_request.note && hasNotesOfItsOwn(m_account);
+    // The next start goes on with it.
+    const bool isCutOff = AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
+    const auto store =
+        isNew && !isCutOff ? m_account->accountType()->fileManagerForAccount(m_account) : nullptr;
+    if (store)
+        store->removeItemAtURL(noteURL());
+}
+
+Url SendRun::folderOf(const SentNote &note, Error *error) {
     const Progress &whole = m_progresses.last();
     // Keeps it from ending before the user has signed in anew.
     const Progress waiting = whole->addSyncSubprogress();
+    const auto cancelling = NoteCancelling::start(m_progresses.first(m_request.items.size()), whole);
     Url folder;
     for (bool isOver = false; !isOver;) {
         const Progress step = newStep(whole->name(), whole, 1);
         const auto store = m_account->accountType()->fileManagerForAccount(m_account);
-        const bool hasNames =
-            m_account->realPath().isEmpty() || m_account->realPath() == m_account->displayedPath();
         *error = Error::cocoa(CocoaError::FeatureUnsupported);
         if (store)
-            folder = folderOfNewNote(*store, m_account->serviceURL(), hasNames, html, contents, step, error);
+            folder = folderOfNote(*store, m_account, note, step, error);
         else
             step->setProgressFailedWithError(*error);
         isOver = folder || !mayTryAgain(*error, whole);
@@ -147,11 +191,13 @@ SendItem::Contents SendRun::contentsOf(qsizetype index, Error *error) {
     return {};
 }
 
+Url SendRun::noteURL() const {
+    const Url account = m_account->serviceURL();
+    return KT_URLSettingUser(m_note, account.user(), account.password());
+}
+
 Url SendRun::urlFor(const QString &name) const {
-    const Url folder = m_account->serviceURL();
-    // With the login of now.
-    return (m_note ? KT_URLSettingUser(m_note, folder.user(), folder.password()) : folder)
-        .appendingPathComponent(name);
+    return (m_note ? noteURL() : m_account->serviceURL()).appendingPathComponent(name);
 }
 
 bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, Error *error) {

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Accounts/SendNames.h"
+#include "InHouseLibrary/Accounts/SendNote.h"
 
 class KTNSFileManager;
 
@@ -37,7 +38,11 @@ private:
     /// The files then become parts of it.
     void makeNote();
     /// Null on failure.
-    Url folderOfNote(const QString &html, const QList<SendItem::Contents> &contents, Error *error);
+    Url folderOf(const SentNote &note, Error *error);
+    /// One that was made for what then didn't come.
+    void removeEmptyNote() const;
+    /// With the login of now.
+    Url noteURL() const;
     /// Whether the server has refused the login, and the user has repaired the account.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;

@@ -20,7 +20,8 @@ public:
     virtual Url URLFindingGuidsInURL(const Url &url, Error *error) = 0;
     /// Makes a notebook and answers its identifier.
     virtual QString guidForCreatingDirectoryAtURL(const Url &url, Error *error) = 0;
-    /// Makes a note of its HTML and answers its identifier. The progress is ended.
+    /// Makes a note of its HTML and answers its identifier; its notebook may be named, and is made where it
+    /// is missing. The progress is ended.
     virtual QString guidForCreatingFileAtURL(const Url &url, const MappedFile &contents, Error *error,
         const std::shared_ptr<KTNSProgress> &progress) = 0;
 };

@@ -95,7 +95,7 @@ private:
         // With its own 16 KB and 64 KB, it spends more time on each piece than the network takes.
         set(CURLOPT_BUFFERSIZE, 512L * 1024);
         set(CURLOPT_UPLOAD_BUFFERSIZE, 512L * 1024);
-        set(CURLOPT_FRESH_CONNECT, m_needsOwnConnection ? 1L : 0L);
+        set(CURLOPT_FRESH_CONNECT, m_options.usesNewConnection || m_needsOwnConnection ? 1L : 0L);
         // A transfer that ends while its server's name is still being looked up would hold up all others.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_COOKIEFILE, "");

@@ -30,6 +30,9 @@ struct HttpTransferOptions {
     /// Answer a server's demand for a login with the address's user and password. They are given to the
     /// scheme, host and port of the request only, whatever place it is redirected to.
     bool logsIn = true;
+    /// Take no connection that was kept from an earlier request. Where one breaks, the request may go out
+    /// twice.
+    bool usesNewConnection = false;
     /// Hosts whose certificates are accepted unseen.
     QStringList trustedHosts = {};
     QHash<QString, ClientCertificate> clientCertificates = {};

@@ -23,6 +23,7 @@ enum Code : qint64 {
 
     BadDataFormat = 2,
     PermissionDenied = 3,
+    InternalError = 4,
     DataRequired = 5,
     LimitReached = 6,
     QuotaReached = 7,
@@ -30,6 +31,7 @@ enum Code : qint64 {
     AuthExpired = 9,
     DataConflict = 10,
     EnmlValidation = 11,
+    ShardUnavailable = 12,
     /// "rateLimitDuration" in the user info: the seconds to wait.
     RateLimitReached = 19,
 };

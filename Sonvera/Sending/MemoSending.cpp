@@ -39,19 +39,23 @@ void MemoSending::resume(
         Memos memos;
         QList<SendItem::Pointer> items;
     };
-    QHash<QString, Run> runs;
+    // By account and note.
+    QHash<std::pair<QString, QString>, Run> runs;
     for (const PendingSends::Entry &entry : PendingSends::all()) {
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
         if (!memo || !store->accountWithIdentifier(entry.account)) {
             PendingSends::remove(entry);
             continue;
         }
-        Run &run = runs[entry.account];
+        Run &run = runs[{entry.account, entry.note}];
         run.memos << memo;
         run.items << make<SentMemo>(coordinator, memo, entry);
     }
     for (auto run = runs.cbegin(); run != runs.cend(); ++run)
-        followMemos(run->memos,
-            Selector::sendToServer(
-                {.account = store->accountWithIdentifier(run.key()), .items = run->items}, controller));
+        followMemos(
+            run->memos, Selector::sendToServer({.account = store->accountWithIdentifier(run.key().first),
+                                                   .items = run->items,
+                                                   .body = QStringLiteral(""),
+                                                   .note = run.key().second},
+                            controller));
 }

@@ -14,7 +14,8 @@ QString keyOf(const PendingSends::Entry &entry) {
 void PendingSends::write(const Entry &entry) {
     notes.write(
         keyOf(entry), {{QStringLiteral("Memo"), entry.memo}, {QStringLiteral("Account"), entry.account},
-                          {QStringLiteral("Name"), entry.name}, {QStringLiteral("Copy"), entry.copyName}});
+                          {QStringLiteral("Name"), entry.name}, {QStringLiteral("Copy"), entry.copyName},
+                          {QStringLiteral("Note"), entry.note}});
 }
 
 void PendingSends::remove(const Entry &entry) {
@@ -27,7 +28,7 @@ QList<PendingSends::Entry> PendingSends::all() {
         const QVariantMap values = notes.read(key);
         entries << Entry{values[QStringLiteral("Memo")].toString(),
             values[QStringLiteral("Account")].toString(), values[QStringLiteral("Name")].toString(),
-            values[QStringLiteral("Copy")].toString()};
+            values[QStringLiteral("Copy")].toString(), values[QStringLiteral("Note")].toString()};
     }
     return entries;
 }

@@ -14,6 +14,8 @@ struct Entry {
     QString name = {};
     /// What is sent in the place of the memo's file.
     QString copyName = {};
+    /// The identifier of the note that it belongs to, in an account that has notes.
+    QString note = {};
 };
 
 void write(const Entry &entry);

@@ -143,6 +143,12 @@ void SentMemo::willSend(const QString &name) {
         PendingSends::write(m_pending);
 }
 
+void SentMemo::willJoinNote(const QString &identifier) {
+    m_pending.note = identifier;
+    if (!m_pending.account.isEmpty())
+        PendingSends::write(m_pending);
+}
+
 void SentMemo::didSend(bool hasArrived) {
     m_soundChange.end();
     // Takes and cuts end in a new file. So may a change of the title.

@@ -18,6 +18,7 @@ public:
     QString descriptionAsHTML() override;
     void didQueue(const KTACAccount &account) override;
     void willSend(const QString &name) override;
+    void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
     void didSend(bool hasArrived) override;
 

@@ -15,6 +15,8 @@ constexpr int mostNotesAtOnce = 250;
 constexpr qsizetype longestQuery = 1024;
 /// By the time of their last change.
 constexpr int updated = 2;
+/// By the number of their last change.
+constexpr int updateSequenceNumber = 4;
 
 QByteArray hashOf(const Record &resource) {
     return resource["data"].toMap()["bodyHash"].toByteArray();
@@ -24,7 +26,10 @@ QByteArray hashOf(const Record &resource) {
 QString guidNamed(const QString &name, const Records &records, const QString &key) {
     for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive})
         for (const Record &record : records)
-            if (record.value(key).toString().compare(name, sensitivity) == 0)
+            if (record.value(key)
+                    .toString()
+                    .normalized(QString::NormalizationForm_C)
+                    .compare(name, sensitivity) == 0)
                 return guidOf(record);
     return {};
 }
@@ -49,10 +54,12 @@ bool EvernoteNotes::isGuid(const QString &component, Error *error) {
     return isEvernoteGuid(component) || fail(error, Error(EDAMErrorDomain, EDAMError::NotFound));
 }
 
-QString EvernoteNotes::notebookGuid(const QString &component, Error *error) {
-    if (component == KTNSFileManagerEvernoteDefaultNotebookGUID)
-        return findNotebook(component, error);
-    return isGuid(component, error) ? component : QString();
+QString EvernoteNotes::guidOfItem(QStringList components, Error *error) {
+    const bool isThere =
+        isEvernoteGuid(components.last()) || findGuids(&components, error) == components.size();
+    if (!isThere && !*error)
+        *error = Error(EDAMErrorDomain, EDAMError::NotFound);
+    return isThere ? components.last() : QString();
 }
 
 QString EvernoteNotes::existingNotebook(const QString &component, Error *error) {
@@ -118,9 +125,12 @@ qsizetype EvernoteNotes::findGuids(QStringList *components, Error *error) {
     };
     for (qsizetype index = 0; index < components->size(); ++index) {
         const QString guid = find(index);
-        if (guid.isEmpty())
+        // A note's own GUID is enough to find it, wherever it lies now.
+        const bool isNeeded = index > 0 || components->size() == 1 || !isEvernoteGuid(components->at(1));
+        if (*error || (guid.isEmpty() && isNeeded))
             return index;
-        (*components)[index] = guid;
+        if (!guid.isEmpty())
+            (*components)[index] = guid;
     }
     return components->size();
 }
@@ -171,18 +181,60 @@ std::optional<Record> EvernoteNotes::resourceWithGuid(const QString &guid, Error
                                : std::nullopt;
 }
 
+bool EvernoteNotes::mayBeDone(const Error &error) const {
+    return error.is(EDAMErrorDomain, EDAMError::NoAnswer) && !progress->isCancelled();
+}
+
+std::optional<Record> EvernoteNotes::createNotebook(const Record &notebook, Error *error) {
+    const auto created = service.createNotebook(notebook, error, progress);
+    if (created || !mayBeDone(*error))
+        return created;
+    Error unknown;
+    const QString guid = findNotebook(notebook["name"].toString(), &unknown);
+    if (guid.isEmpty())
+        return std::nullopt;
+    *error = {};
+    return Record{{"guid", guid}};
+}
+
 QString EvernoteNotes::notebookForNewNote(const QString &component, Error *error) {
     const QString found = findNotebook(component, error);
     if (!found.isEmpty() || *error)
         return found;
-    const auto notebook = service.createNotebook({{"name", fittedNotebookName(component)}}, error, progress);
+    const auto notebook = createNotebook({{"name", fittedNotebookName(component)}}, error);
     if (notebook)
         return guidOf(*notebook);
     if (!error->is(EDAMErrorDomain, EDAMError::DataConflict))
         return {};
     // Somebody else has made it just now.
-    *error = {};
-    return findNotebook(component, error);
+    const Error refusal = std::exchange(*error, {});
+    const QString other = findNotebook(component, error);
+    if (other.isEmpty() && !*error)
+        *error = refusal;
+    return other;
+}
+
+std::optional<Record> EvernoteNotes::createNote(const Record &note, Error *error) {
+    auto created = service.createNote(note, error, progress);
+    if (created || !mayBeDone(*error))
+        return created;
+    constexpr int lastOnes = 20;
+    Record filter = {{"ascending", false}, {"inactive", false}, {"order", qint64(updateSequenceNumber)}};
+    if (note.contains("notebookGuid"))
+        filter["notebookGuid"] = note["notebookGuid"];
+    Error unknown;
+    const auto page = service.findNotesMetadata(
+        filter, {0, lastOnes}, {{"includeTitle", true}, {"includeCreated", true}}, &unknown, progress);
+    for (const QVariant &item : page.value_or(Record())["notes"].toList()) {
+        const Record other = item.toMap();
+        // Times may come back as whole seconds.
+        if (other["title"] != note["title"] ||
+            other["created"].toLongLong() / 1000 != note["created"].toLongLong() / 1000)
+            continue;
+        *error = {};
+        return other;
+    }
+    return std::nullopt;
 }
 
 QString EvernoteNotes::changeResources(
@@ -209,12 +261,32 @@ QString EvernoteNotes::changeResources(
     const QString shown = QString::fromLatin1(removedHash.toHex());
     if (!added.isEmpty() && !shown.isEmpty() && !hashes.contains(removedHash) && content.contains(shown))
         changed["content"] = QString(content).replace(shown, QString::fromLatin1(hashOf(added).toHex()));
-    const auto updated = service.updateNote(changed, error, progress);
-    if (!updated || added.isEmpty())
+    auto after = service.updateNote(changed, error, progress);
+    const bool isAnswered = bool(after);
+    if (!isAnswered && mayBeDone(*error)) {
+        Error unknown;
+        after = noteWithGuid(guidOf(note), &unknown);
+    }
+    if (!after)
         return {};
-    for (const Record &resource : resourcesOf(*updated))
-        if (hashOf(resource) == hashOf(added) && !guids.contains(guidOf(resource)))
-            return guidOf(resource);
-    *error = Error::url(UrlError::CannotParseResponse);
-    return {};
+    const Records present = resourcesOf(*after);
+    if (added.isEmpty()) {
+        const bool isGone = std::none_of(present.begin(), present.end(),
+            [&](const Record &resource) { return guidOf(resource) == removedGuid; });
+        if (isGone)
+            *error = {};
+        return {};
+    }
+    QString guid;
+    for (const Record &resource : present) {
+        const bool isNew = !guids.contains(guidOf(resource));
+        // The service may keep the same bytes only once.
+        if (hashOf(resource) == hashOf(added) && (isNew || (isAnswered && guid.isEmpty())))
+            guid = guidOf(resource);
+    }
+    if (!guid.isEmpty())
+        *error = {};
+    else if (isAnswered)
+        *error = Error::url(UrlError::CannotParseResponse);
+    return guid;
 }

@@ -23,8 +23,9 @@ public:
 
     /// False, with EDAMError::NotFound, for a name: the service would call it a malformed one.
     static bool isGuid(const QString &component, Error *error);
-    /// The GUID itself, without asking whether there is such a notebook, and that of the default one for "~".
-    QString notebookGuid(const QString &component, Error *error);
+    /// The GUID of what the components lead to. One that ends them is it, and isn't asked for; names are
+    /// looked up. Null, with EDAMError::NotFound, where there is nothing.
+    QString guidOfItem(QStringList components, Error *error);
     /// Fails with EDAMError::NotFound when findNotebook() finds none.
     QString existingNotebook(const QString &component, Error *error);
 
@@ -46,14 +47,24 @@ public:
         const QString &guid, Error *error, const EDAMNoteStore::NoteParts &parts = {});
     /// With its attributes.
     std::optional<Record> resourceWithGuid(const QString &guid, Error *error);
+
+    // What is made counts as made also when only the service's answer to it was lost: who tries again would
+    // have it twice.
+
+    std::optional<Record> createNotebook(const Record &notebook, Error *error);
     /// Makes it where there is none. Answers its GUID.
     QString notebookForNewNote(const QString &component, Error *error);
+    /// Needs a title and "created".
+    std::optional<Record> createNote(const Record &note, Error *error);
     /// Puts a resource, if there is one, in the place of another, if there is one: both at once. Answers the
     /// new one's GUID, or null. Nobody else must change the note's resources meanwhile.
     QString changeResources(
         const Record &note, const Record &added, const QString &removedGuid, Error *error);
 
 private:
+    /// Whether the service may have done what it was asked for.
+    bool mayBeDone(const Error &error) const;
+
     const std::shared_ptr<EDAMNoteStore> m_service;
     const int m_maxNotesPerDirectory;
 };

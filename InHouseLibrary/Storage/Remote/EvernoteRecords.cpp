@@ -32,10 +32,14 @@ QString cut(const QString &name, qsizetype longest) {
         return name;
     QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, name);
     finder.setPosition(longest);
-    return name.left(finder.isAtBoundary() ? longest : finder.toPreviousBoundary());
+    if (const qsizetype end = finder.isAtBoundary() ? longest : finder.toPreviousBoundary(); end > 0)
+        return name.left(end);
+    // A letter can have any number of marks.
+    return name.left(name.at(longest).isLowSurrogate() ? longest - 1 : longest);
 }
 
-QString fitted(QString name, qsizetype longest) {
+QString fitted(const QString &given, qsizetype longest) {
+    QString name = given.normalized(QString::NormalizationForm_C);
     for (QChar &character : name)
         if (character.category() == QChar::Other_Control || character.category() == QChar::Separator_Line ||
             character.category() == QChar::Separator_Paragraph)

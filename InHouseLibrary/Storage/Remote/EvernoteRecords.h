@@ -19,8 +19,8 @@ std::optional<EDAMNoteStore::Record> noteWithGuid(
 EDAMNoteStore::Record resourceWithGuid(
     const QString &guid, const MappedFile &contents, const QString &fileName, const QVariantMap &attributes);
 
-// Without control characters and blanks at the ends, and not too long. Names that are to be found again at
-// the service have to be made so before they are compared.
+// Composed, without control characters and blanks at the ends, and not too long. Names that are to be found
+// again at the service have to be made so before they are compared.
 QString fittedNotebookName(const QString &name);
 QString fittedNoteTitle(const QString &title);
 QString fittedResourceName(const QString &name);

@@ -129,13 +129,16 @@ std::optional<QStringList> KTNSFileManagerEvernote::doContentsOfDirectory(
             for (const Record &notebook :
                 notes.service.listNotebooks(reason, notes.progress).value_or(EvernoteNotes::Records()))
                 items.append(attributesForNotebook(notebook));
-        } else if (components.size() == 1) {
-            const QString notebook = notes.notebookGuid(components.first(), reason);
-            if (!*reason)
-                for (const Record &note :
-                    notes.notesInNotebook(notebook, {}, reason).value_or(EvernoteNotes::Records()))
-                    items.append(attributesForNote(note));
-        } else if (const auto note = notes.noteWithGuid(components.last(), reason)) {
+            return;
+        }
+        const QString guid = notes.guidOfItem(components, reason);
+        if (guid.isEmpty())
+            return;
+        if (components.size() == 1) {
+            for (const Record &note :
+                notes.notesInNotebook(guid, {}, reason).value_or(EvernoteNotes::Records()))
+                items.append(attributesForNote(note));
+        } else if (const auto note = notes.noteWithGuid(guid, reason)) {
             for (const Record &resource : resourcesOf(*note))
                 items.append(attributesForResource(resource, *note));
             if (m_options.showResourceForNoteContent)
@@ -164,17 +167,19 @@ QVariantMap KTNSFileManagerEvernote::doAttributesOfItem(
         if (components.isEmpty()) {
             if (notes.service.listNotebooks(reason, notes.progress))
                 attributes = {{FileAttribute::type, FileAttribute::typeDirectory}};
-        } else if (components.size() == 1) {
-            const QString guid = notes.notebookGuid(components.first(), reason);
-            const auto notebook =
-                *reason ? std::nullopt : notes.service.getNotebook(guid, reason, notes.progress);
-            if (notebook)
+            return;
+        }
+        const QString guid = notes.guidOfItem(components, reason);
+        if (guid.isEmpty())
+            return;
+        if (components.size() == 1) {
+            if (const auto notebook = notes.service.getNotebook(guid, reason, notes.progress))
                 attributes = attributesForNotebook(*notebook);
         } else if (components.size() == 2) {
-            if (const auto note = notes.noteWithGuid(components.last(), reason))
+            if (const auto note = notes.noteWithGuid(guid, reason))
                 attributes =
                     isContentEntry(url) ? attributesForContentEntry(*note) : attributesForNote(*note);
-        } else if (const auto resource = notes.resourceWithGuid(components.last(), reason)) {
+        } else if (const auto resource = notes.resourceWithGuid(guid, reason)) {
             if (const auto note = notes.noteWithGuid((*resource)["noteGuid"].toString(), reason))
                 attributes = attributesForResource(*resource, *note);
         }
@@ -190,6 +195,8 @@ QVariantMap KTNSFileManagerEvernote::doAttributesOfItem(
 
 bool KTNSFileManagerEvernote::doFileExists(const Url &url, Error *error, const Progress &progress) {
     QStringList components = componentsOf(url);
+    if (!components.isEmpty() && isEvernoteGuid(components.last()))
+        return KTNSFileManager::doFileExists(url, error, progress);
     qsizetype count = 0;
     return components.size() <= 3 && run(url, error, progress, [&](EvernoteNotes &notes, Error *reason) {
         count = notes.findGuids(&components, reason);
@@ -205,8 +212,8 @@ MappedFile KTNSFileManagerEvernote::doContents(
     }
     QByteArray contents;
     const auto read = [&](EvernoteNotes &notes, Error *reason) {
-        const QString guid = components.last();
-        if (!EvernoteNotes::isGuid(guid, reason))
+        const QString guid = notes.guidOfItem(components, reason);
+        if (guid.isEmpty())
             return;
         if (components.size() == 3)
             contents = notes.service.getResourceData(guid, reason, notes.progress);

@@ -30,7 +30,7 @@ struct KTNSFileManagerEvernoteOptions {
 /// Evernote as a store; evernote URLs of at most three identifiers: notebooks are folders of notes, and notes
 /// are folders of files. Where something is made, the last component is its name, and the answer has its
 /// identifier instead. Components before it may be names, too, and what they name is made where it is
-/// missing.
+/// missing. What is read may be named as well; what is changed, moved or removed has its identifier.
 ///
 /// Notebooks can't be removed: the service doesn't let programs do that. Files have no size, and no dates but
 /// their note's. Calls on the main thread block it.

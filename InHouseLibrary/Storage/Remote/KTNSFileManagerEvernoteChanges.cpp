@@ -99,8 +99,8 @@ Url KTNSFileManagerEvernote::doCreateDirectory(
     }
     QString guid;
     const bool isMade = run(url, error, progress, [&](EvernoteNotes &notes, Error *reason) {
-        const auto notebook = notes.service.createNotebook(
-            notebookWithGuid({}, named(attributes, components.first())), reason, notes.progress);
+        const auto notebook =
+            notes.createNotebook(notebookWithGuid({}, named(attributes, components.first())), reason);
         if (notebook)
             guid = guidOf(*notebook);
         else if (reason->is(EDAMErrorDomain, EDAMError::DataConflict))
@@ -176,7 +176,7 @@ Url KTNSFileManagerEvernote::createNote(const Url &url, const MappedFile &conten
             if (!note->contains(time))
                 (*note)[time] = serviceTimeFromDate(Date::now());
         (*note)["attributes"] = Record{{"sourceApplication", Identity::name}};
-        if (const auto created = notes.service.createNote(*note, reason, notes.progress))
+        if (const auto created = notes.createNote(*note, reason))
             components.last() = guidOf(*created);
     };
     return run(url, error, progress, make)
@@ -299,8 +299,8 @@ bool KTNSFileManagerEvernote::doSetAttributes(
     return run(ofItemAtURL, error, progress, [&](EvernoteNotes &notes, Error *reason) {
         const QString guid = components.last();
         if (components.size() == 1) {
-            const QString notebook = notes.notebookGuid(guid, reason);
-            if (!*reason)
+            const QString notebook = notes.guidOfItem(components, reason);
+            if (!notebook.isEmpty())
                 notes.service.updateNotebook(notebookWithGuid(notebook, attributes), reason, notes.progress);
         } else if (components.size() == 2) {
             if (EvernoteNotes::isGuid(guid, reason))

@@ -26,6 +26,9 @@ QString textForCode(qint64 code, const QVariantMap &exception) {
     switch (code) {
     case EDAMError::PermissionDenied:
         return localizedText("Evernote-PermissionDenied");
+    case EDAMError::InternalError:
+    case EDAMError::ShardUnavailable:
+        return format(localizedText("Bad response from HTTP server: %ld"), code);
     case EDAMError::LimitReached:
         return textForLimit(parameter);
     case EDAMError::QuotaReached:

@@ -43,7 +43,12 @@ bool THTTPClient::flush(Error *error, const std::shared_ptr<PlatformProgress> &p
             progress->setCompletedUnitCount(counts.sent + counts.received);
         };
     const auto transfer = HttpTransfer::create(
-        {.request = request, .body = std::exchange(m_requestData, {}), .logsIn = false}, handlers);
+        // A note that is made twice is two notes.
+        {.request = request,
+            .body = std::exchange(m_requestData, {}),
+            .logsIn = false,
+            .usesNewConnection = true},
+        handlers);
     transfer->resume();
     if (progress)
         progress->setCancellationHandler([transfer] { transfer->cancel(); });

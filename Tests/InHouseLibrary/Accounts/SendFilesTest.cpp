@@ -304,7 +304,7 @@ TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
     service->setDisplayedPath("/Memos/");
     service->setRealPath("/Memos/");
     EXPECT_TRUE(send());
-    EXPECT_EQ(notes->notes.last(), "/guid-of-Memos/A&B " + html);
+    EXPECT_EQ(notes->notes.last(), "/Memos/A&B " + html);
     notes->failures = {Error::cocoa(CocoaError::FileWriteUnknown)};
     notes->parts.clear();
     EXPECT_FALSE(send());

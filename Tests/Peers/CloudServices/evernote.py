@@ -6,7 +6,8 @@ sign-in. Signatures must be those that oauthlib computes.
 Unlike the REST services, it answers most refusals with status 200. The log of requests has the name of each call, too.
 "control" can have calls refused, whatever they ask for:
     POST /control/refuse    {"call": "createNote", "code": "QUOTA_REACHED", "times": 1}
-                            with "seconds" and RATE_LIMIT_REACHED, they are to be made later
+                            with "seconds" and RATE_LIMIT_REACHED, they are to be made later; with "lost" instead of a
+                            code, they are done, but not answered
 """
 import copy, functools, hashlib, html.entities, os, pathlib, re, secrets, subprocess, sys, tempfile, time, types
 import unicodedata, urllib.parse, uuid, xml.etree.ElementTree
@@ -137,7 +138,10 @@ class Service:
         self.address = request.address(request.host, STORE)
         if not self.notebooks:
             self.add_notebook("Notes", True)
+        self.is_lost = False
         interface()[stores[request.path]].Processor(self).process(reading, writing)
+        if self.is_lost:
+            raise ConnectionError("The answer is lost")
         return 200, {"Content-Type": "application/x-thrift"}, answer.getvalue()
 
     # Signing in: a question is a token that waits for its user's answer.
@@ -183,6 +187,9 @@ class Service:
                 one["times"] = one.get("times", 1) - 1
                 if one["times"] <= 0:
                     self.refusals.remove(one)
+                if "lost" in one:
+                    self.is_lost = True
+                    break
                 if "seconds" in one:
                     code = types.EDAMErrorCode._NAMES_TO_VALUES[one["code"]]
                     raise types.EDAMSystemException(code, None, one["seconds"])

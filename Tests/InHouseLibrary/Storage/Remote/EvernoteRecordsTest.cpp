@@ -85,6 +85,7 @@ TEST(EvernoteRecordsTest, FitsNames) {
     EXPECT_EQ(fittedNoteTitle(QString(254, u'a') + smile), QString(254, u'a'));
     EXPECT_EQ(fittedNoteTitle(QString(253, u'a') + smile), QString(253, u'a') + smile);
     EXPECT_EQ(fittedNotebookName(QString(99, u'a') + " b"), QString(99, u'a'));
+    EXPECT_EQ(fittedNoteTitle(u'a' + QString(300, QChar(0x301))).size(), 255) << "one letter with many marks";
     EXPECT_EQ(fittedTagName("a,b\n"), "a b");
 }
 } // namespace

@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerEvernote.h"
 #include "Sonvera/ServiceClients/RegisterServiceClients.h"
 #include "Tests/Support/CloudStoreFixture.h"
+#include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <QTemporaryDir>
@@ -159,6 +160,38 @@ TEST_F(EvernoteStoreTest, MakesNothingAnewThatCouldNotBeLookedUp) {
     EXPECT_THAT(names(store->URLFindingGuidsInURL(at("New/Note"), &error)), ElementsAre("1", "2"));
 }
 
+TEST_F(EvernoteStoreTest, KnowsWhatIsDoneThoughTheAnswerWasLost) {
+    const auto lose = [&](const char *call) { server->control("refuse", {{"call", call}, {"lost", true}}); };
+    lose("createNotebook");
+    const Url notebook = makeFolder(at("Ideas"));
+    lose("createNote");
+    const Url note = makeFolder(notebook.appendingPathComponent("Note"));
+    lose("updateNote");
+    const Url file = create(note.appendingPathComponent("file"), "old");
+    EXPECT_EQ(read(file), "old") << error.localizedDescription().toStdString();
+    lose("updateNote");
+    EXPECT_EQ(read(create(note.appendingPathComponent("file"), "new", replacing)), "new");
+    create(note.appendingPathComponent("more"), "new");
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas"));
+    EXPECT_THAT(names(notebook), ElementsAre("Note"));
+    EXPECT_THAT(names(note), ElementsAre("file", "more"));
+    lose("updateNote");
+    const QString more = store->directoryContentsAtURL(note).last();
+    EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(more), &error));
+    EXPECT_THAT(names(note), ElementsAre("file"));
+}
+
+TEST_F(EvernoteStoreTest, ReadsWhatIsNamedAsPeopleDo) {
+    const Url file = create(at("Ideas/Plans/voice.m4a"), "sound");
+    ASSERT_TRUE(file) << error.localizedDescription().toStdString();
+    EXPECT_THAT(names(at("Ideas/")), ElementsAre("Plans"));
+    EXPECT_THAT(names(at("ideas/Plans/")), ElementsAre("voice.m4a"));
+    EXPECT_EQ(read(at("Ideas/Plans/voice.m4a")), "sound");
+    EXPECT_EQ(store->attributesOfItemAtURL(at("Ideas/Plans"))[KTNSFileDisplayName], "Plans");
+    EXPECT_FALSE(store->contentsOfDirectoryAtURL(at("Other/"), &error));
+    EXPECT_TRUE(error.isNoSuchFile());
+}
+
 TEST_F(EvernoteStoreTest, MovesCopiesAndRenames) {
     const Url from = makeFolder(at("From")), to = makeFolder(at("To"));
     const Url note = makeFolder(from.appendingPathComponent("Note"));
@@ -238,11 +271,52 @@ private:
     const std::shared_ptr<KTNSFileManager> m_store;
 };
 
-TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
-    KTACAccountType::registerAccountType(std::make_shared<EvernoteType>(store));
-    const auto account = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierEvernote);
-    account->setUsername("ann");
+/// What an earlier run may have begun to send.
+class Resumed : public SendItem {
+public:
+    void init(const QString &folder) {
+        for (const char *name : {"sound.m4a", "picture.png"}) {
+            const QString path = folder + '/' + name;
+            FileManager::defaultManager().writeFile(name, path);
+            m_contents.files.append({Url::fromFilePath(path), {}});
+        }
+    }
+    QString name() const override { return m_contents.name; }
+    Contents contents(const KTNSProgress::Pointer &, Error *) override { return m_contents; }
+    bool isResumed() const override { return true; }
+    void willJoinNote(const QString &identifier) override { note = identifier; }
+
+    QString note;
+
+private:
+    Contents m_contents = {"Memo", {}, std::make_shared<int>()};
+};
+
+class SendToEvernoteTest : public EvernoteStoreTest {
+protected:
+    SendToEvernoteTest() {
+        KTACAccountType::registerAccountType(std::make_shared<EvernoteType>(store));
+        account = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierEvernote);
+        account->setUsername("ann");
+    }
+    bool send(const QList<SendItem::Pointer> &items, const QString &note = {}) const {
+        const auto progresses = KTUISendSelectorViewController::send(
+            {.account = account, .items = items, .body = "a < b", .note = note}, nullptr);
+        return end(progresses);
+    }
+    static bool end(const QList<KTNSProgress::Pointer> &progresses) {
+        const auto isOver = [](const auto &progress) { return progress->isStopped(); };
+        EXPECT_TRUE(MainLoop::shared().runUntil(
+            [&] { return std::all_of(progresses.begin(), progresses.end(), isOver); }, 60));
+        return std::none_of(
+            progresses.begin(), progresses.end(), [](const auto &progress) { return progress->error(); });
+    }
+
+    KTACAccount::Pointer account;
     const QTemporaryDir folder;
+};
+
+TEST_F(SendToEvernoteTest, MakesOneNoteThatShowsTheMemos) {
     QList<Url> sounds;
     QStringList names;
     for (const char *name : {"1/2", "Second", "Third"}) {
@@ -255,14 +329,7 @@ TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
     for (const QString &path : {QString("/"), QString("/Memos/"), QString("/Memos/")}) {
         account->setDisplayedPath(path);
         account->setRealPath(path);
-        const auto progresses = KTUISendSelectorViewController::send(
-            {.account = account, .items = SendItem::itemsForFileURLs(sounds, names), .body = "a < b"},
-            nullptr);
-        const auto isOver = [](const auto &progress) { return progress->isStopped(); };
-        ASSERT_TRUE(MainLoop::shared().runUntil(
-            [&] { return std::all_of(progresses.begin(), progresses.end(), isOver); }, 60));
-        for (const auto &progress : progresses)
-            EXPECT_FALSE(progress->error()) << progress->error().localizedDescription().toStdString();
+        EXPECT_TRUE(send(SendItem::itemsForFileURLs(sounds, names)));
 
         const Url notebook = path == "/" ? at("~") : store->URLFindingGuidsInURL(at("Memos"), &error);
         EXPECT_EQ(this->names(notebook), titles);
@@ -279,5 +346,48 @@ TEST_F(EvernoteStoreTest, TakesThreeMemosAsOneNoteThatShowsThem) {
             EXPECT_TRUE(markup.contains("hash=\"" + QString::fromLatin1(hash) + "\" type=\"audio/mpeg\""));
         }
     }
+}
+
+TEST_F(SendToEvernoteTest, GoesOnInTheNoteThatAnEarlierRunHasMade) {
+    account->setDisplayedPath("/Mémos & co/");
+    account->setRealPath("/Mémos & co/");
+    const auto item = make<Resumed>(folder.path());
+    ASSERT_TRUE(send({item}));
+    const QString earlier = item->note;
+    const Url note = store->URLFindingGuidsInURL(at("Mémos & co/Memo/"), &error);
+    ASSERT_THAT(names(note), ElementsAre("Memo.m4a", "Memo.png"));
+    const QString second = store->directoryContentsAtURL(note).last();
+    EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(second), &error));
+    EXPECT_TRUE(send({item}, earlier));
+    EXPECT_THAT(names(note), ElementsAre("Memo.m4a", "Memo.png"));
+    EXPECT_THAT(names(at("Mémos & co/")), ElementsAre("Memo"));
+
+    EXPECT_TRUE(store->removeItemAtURL(note, &error));
+    EXPECT_TRUE(send({item}, earlier));
+    EXPECT_NE(item->note, earlier);
+    EXPECT_THAT(names(at("Mémos & co/Memo/")), ElementsAre("Memo.m4a", "Memo.png"));
+}
+
+TEST_F(SendToEvernoteTest, LeavesNoNoteWithoutMemos) {
+    refuse("updateNote", "QUOTA_REACHED");
+    EXPECT_FALSE(send({make<Resumed>(folder.path())}));
+    EXPECT_THAT(names(at("~/")), IsEmpty());
+}
+
+TEST_F(SendToEvernoteTest, EndsWhenTheUserGivesUp) {
+    std::atomic<bool> isAsked = false;
+    const ScriptedServer silent([&](ServerConnection &connection) {
+        connection.readHead();
+        isAsked = true;
+        connection.read(1'000'000);
+    });
+    accounts.add(
+        "evernote", "ann", {"t", {}, std::nullopt}, {{CloudAccountNoteStoreAddress, silent.address}});
+    const auto progresses = KTUISendSelectorViewController::send(
+        {.account = account, .items = {make<Resumed>(folder.path())}, .body = ""}, nullptr);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isAsked.load(); }, 60));
+    progresses.first()->cancel();
+    EXPECT_FALSE(end(progresses));
+    EXPECT_TRUE(progresses.first()->isCanceled());
 }
 } // namespace
