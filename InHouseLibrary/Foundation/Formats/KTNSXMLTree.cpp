@@ -148,7 +148,8 @@ struct KTNSXMLTreeMaker::Events {
     static void characters(void *context, const xmlChar *characters, int size) {
         QString &collected = maker(context).m_text;
         const QString added = text(characters, size);
-        if (!collected.isEmpty() || !std::all_of(added.begin(), added.end(), isSpace))
+        if (maker(context).m_keepsBlanks || !collected.isEmpty() ||
+            !std::all_of(added.begin(), added.end(), isSpace))
             collected += added;
     }
     static void block(void *context, const xmlChar *characters, int size) {

@@ -63,6 +63,9 @@ private:
 /// elsewhere.
 class KTNSXMLTreeMaker : public Object {
 public:
+    /// Blanks with which an element begins, or that stand alone between two, are dropped unless they are
+    /// wanted.
+    void init(bool keepsBlanks = false) { m_keepsBlanks = keepsBlanks; }
     /// With an error, the tree holds what was read before it.
     KTNSXMLTreeNode::Pointer parseXMLData(const QByteArray &data, Error *parseError = nullptr);
 
@@ -78,6 +81,7 @@ private:
     void startElement(const QString &name, const KTNSXMLTreeNode::Attributes &attributes);
     void endElement();
 
+    bool m_keepsBlanks = false;
     KTNSXMLTreeNode::Pointer m_root;
     bool m_areNamespacesKnown = true;
     KTNSXMLTreeNode::Pointer m_currentNode;

@@ -14,11 +14,7 @@ using Node = KTNSXMLTreeNode;
 
 const QString documentHead =
     QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>"
-                   "<!DOCTYPE en-note SYSTEM \"http://xml.evernote.com/pub/enml2.dtd\"><en-note>");
-const QString documentTail = QStringLiteral("</en-note>");
-const QString pageHead = QStringLiteral("<html><head><meta content=\"text/html; charset=UTF8\" "
-                                        "http-equiv=\"Content-type\"/></head><body>");
-const QString pageTail = QStringLiteral("</body></html>");
+                   "<!DOCTYPE en-note SYSTEM \"http://xml.evernote.com/pub/enml2.dtd\">");
 
 /// Names of characters that the document type doesn't have make a document unreadable, but not to a parser
 /// that hasn't seen the type.
@@ -79,9 +75,11 @@ bool fillMedia(Node &media, EDAMNoteStore &store, const QString &noteGuid, Error
         // Without them, nobody could have it played.
         setAttribute(media, QStringLiteral("controls"), QStringLiteral("controls"));
     }
-    const auto resource = store.getResourceByHash(noteGuid, hash, {.data = true}, error);
+    Error reason;
+    const auto resource = store.getResourceByHash(noteGuid, hash, {.data = true}, &reason);
+    // Where only the file is gone, the note still has the rest.
     if (!resource)
-        return false;
+        return reason.is(EDAMErrorDomain, EDAMError::NotFound) || fail(error, reason);
     const QByteArray body =
         resource->value(QStringLiteral("data")).toMap().value(QStringLiteral("body")).toByteArray();
     setAttribute(media, QStringLiteral("src"),
@@ -102,10 +100,26 @@ Node::Pointer modifyNode(
         [&](const Node::Pointer &child) { return modifyNode(child, store, noteGuid, error) != nullptr; });
     return isDone ? result : nullptr;
 }
+
+/// Undoes what fillMedia() does.
+QString withoutMediaData(const QString &page) {
+    static const QRegularExpression media(
+        QStringLiteral("<(img|audio|en-media)( [^<>]*?\\bhash=\"[^<>]*+)></\\1>"));
+    static const QRegularExpression added(QStringLiteral(" (?:src=\"data:[^\"]*+\"|controls=\"controls\")"));
+    QString result;
+    qsizetype end = 0;
+    for (const QRegularExpressionMatch &match : media.globalMatch(page)) {
+        result += QStringView(page).sliced(end, match.capturedStart() - end);
+        result += QStringLiteral("<en-media") + match.captured(2).remove(added) + QStringLiteral("/>");
+        end = match.capturedEnd();
+    }
+    return result.append(QStringView(page).sliced(end));
+}
 } // namespace
 
-QString noteDocument(const QString &body) {
-    return documentHead + body + documentTail;
+QString noteDocument(const QString &body, const QString &attributes) {
+    return documentHead + QStringLiteral("<en-note") + attributes + u'>' + body +
+           QStringLiteral("</en-note>");
 }
 
 QString noteBodyFromText(const QString &text) {
@@ -126,7 +140,7 @@ QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error) {
     if (!note)
         return {};
     Error damage;
-    const auto root = make<KTNSXMLTreeMaker>()->parseXMLData(
+    const auto root = make<KTNSXMLTreeMaker>(true)->parseXMLData(
         note->value(QStringLiteral("content")).toString().toUtf8(), &damage);
     if (!root || damage) {
         fail(error, damage);
@@ -137,8 +151,14 @@ QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error) {
 }
 
 MappedFile contentsWithoutHTMLFrame(const MappedFile &contents) {
-    if (!contents.view().startsWith("<html><head>"))
+    if (!contents.view().startsWith("<html><head>") || !contents.view().isValidUtf8())
         return contents;
-    QByteArray bytes = contents.view();
-    return MappedFile(bytes.replace(pageHead.toUtf8(), "").replace(pageTail.toUtf8(), ""));
+    static const QRegularExpression frame(
+        QStringLiteral("\\A.*?</head><body([^<>]*)>(.*)</body></html>\\s*\\z"),
+        QRegularExpression::DotMatchesEverythingOption);
+    const QString page = withoutMediaData(QString::fromUtf8(contents.view()));
+    const QRegularExpressionMatch match = frame.match(page);
+    return match.hasMatch()
+               ? MappedFile(noteDocument(noteBodyFromText(match.captured(2)), match.captured(1)).toUtf8())
+               : contents;
 }

@@ -5,15 +5,15 @@
 
 // The markup of notes, which is a kind of XML, and HTML.
 
-/// A note document with the body given.
-QString noteDocument(const QString &body);
+/// A note document with the body given. What the whole note has for attributes begins with a blank.
+QString noteDocument(const QString &body, const QString &attributes = {});
 /// The text itself if it is well-formed markup; else the markup that shows it as it stands. Lines of a text
 /// without tags stay lines.
 QString noteBodyFromText(const QString &text);
 /// The note document for any text: itself, if it is one.
 QString noteDocumentFromText(const QString &text);
 
-/// The note as a page with its media inside. Null on failure.
+/// The note as a page with those of its media inside that are there. Null on failure.
 QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error);
-/// Takes the frame of such a page off; other texts stay.
+/// The note document for such a page; other contents stay.
 MappedFile contentsWithoutHTMLFrame(const MappedFile &contents);

@@ -164,17 +164,24 @@ TEST_F(EDAMNoteStoreClientTest, KnowsWhereNotesAre) {
 TEST_F(EDAMNoteStoreClientTest, ShowsPagesWithTheirMedia) {
     const Record memo = resourceWithGuid({}, QByteArray("sound"), "memo.m4a", {});
     const QString hash = KT_hexString(memo["data"].toMap()["bodyHash"].toByteArray());
-    const QString body = QString("a&nbsp;<b>b</b><en-media hash=\"%1\" type=\"audio/mpeg\"/>").arg(hash);
-    const auto note = store->createNote(
-        {{"title", "a"}, {"content", noteDocument(body)}, {"resources", QVariantList{memo}}}, &error);
+    const QString gone = QString(32, u'0');
+    const QString content =
+        noteDocument(QString("a&nbsp;<b>b</b> <i>c</i><en-media hash=\"%1\" type=\"audio/mpeg\"/>"
+                             "<en-media hash=\"%2\" type=\"image/png\"/>")
+                         .arg(hash, gone),
+            " style=\"color: red\"");
+    const auto note =
+        store->createNote({{"title", "a"}, {"content", content}, {"resources", QVariantList{memo}}}, &error);
     ASSERT_TRUE(note) << error.localizedDescription().toStdString();
     const QString page = HTMLForNote(*store, (*note)["guid"].toString(), &error);
-    EXPECT_EQ(
-        page, QString("<html><head><meta content=\"text/html; charset=UTF8\" http-equiv=\"Content-type\"/>"
-                      "</head><body>a\u00a0<b>b</b><audio controls=\"controls\" hash=\"%1\" "
-                      "src=\"data:audio/mpeg;base64,c291bmQ=\" type=\"audio/mpeg\"></audio></body></html>")
-                  .arg(hash));
-    EXPECT_EQ(contentsWithoutHTMLFrame(page.toUtf8()).toByteArray().first(15), "a\u00a0<b>b</b><aud");
+    EXPECT_EQ(page,
+        QString("<html><head><meta content=\"text/html; charset=UTF8\" http-equiv=\"Content-type\"/></head>"
+                "<body style=\"color: red\">a\u00a0<b>b</b> <i>c</i><audio controls=\"controls\" hash=\"%1\" "
+                "src=\"data:audio/mpeg;base64,c291bmQ=\" type=\"audio/mpeg\"></audio>"
+                "<img hash=\"%2\" type=\"image/png\"></img></body></html>")
+            .arg(hash, gone));
+    EXPECT_EQ(QString::fromUtf8(contentsWithoutHTMLFrame(page.toUtf8()).toByteArray()),
+        QString(content).replace("&nbsp;", "\u00a0"));
 
     EXPECT_TRUE(HTMLForNote(*store, "x", &error).isNull());
     EXPECT_TRUE(error.is(EDAMErrorDomain, EDAMError::NotFound));
