@@ -31,7 +31,7 @@ public:
     /// Nothing, with an error, when the user can't sign in.
     virtual std::optional<BrowserSignIn::Service> signInForAccount(
         const Account &account, Error *error) const;
-    /// As the caller is told of it.
+    /// As the caller is told of it. None where giving up is no error.
     virtual Error errorOfSignIn(const Error &reason) const { return reason; }
     /// `answer` is what the service has said with the login. Nothing, with an error, when that won't do.
     virtual std::optional<KTACAccountCredential> credentialForSignIn(

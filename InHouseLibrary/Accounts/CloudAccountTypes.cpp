@@ -37,7 +37,7 @@ public:
     }
     Error errorOfSignIn(const Error &reason) const override {
         return reason.isCancelled()
-                   ? reason
+                   ? Error()
                    : Error(KTACAccountLinkerDropboxErrorDomain, 0, reason.localizedDescription());
     }
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,

@@ -1,10 +1,14 @@
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QRandomGenerator>
+
+#include <cerrno>
 
 void KTACAccountLinker::presentLinkingControllerFromViewController(
     const std::shared_ptr<ViewController> &, const Completion &completion) {
@@ -44,14 +48,29 @@ bool KTACAccountLinker::isGeneratedUserName(const QString &name) {
     return isNumber && name.startsWith(prefix);
 }
 
-void KTACAccountLinker::nameUserIfNeeded() const {
-    if (!m_account->username().isEmpty())
-        return;
+void KTACAccountLinker::nameUser() const {
     const auto accounts = KTACAccountStore::sharedStore()->accounts();
-    QString name;
-    do
-        name = format("unknown%d", QRandomGenerator::global()->bounded(1'000'000'000));
-    while (std::any_of(accounts.begin(), accounts.end(),
-        [&name](const KTACAccount::Pointer &other) { return other->username() == name; }));
+    const QString scheme = m_account->accountType()->schemeForAccount(m_account);
+    const auto isTaken = [&](const QString &name) {
+        return std::any_of(accounts.begin(), accounts.end(), [&](const KTACAccount::Pointer &other) {
+            const auto type = other->accountType();
+            return type && type->schemeForAccount(other) == scheme && other->username() == name &&
+                   other->identifier() != m_account->identifier();
+        });
+    };
+    const QString given = m_account->username();
+    QString name = given;
+    for (int number = 2; name.isEmpty() || isTaken(name); ++number)
+        name = given.isEmpty() ? format("unknown%d", QRandomGenerator::global()->bounded(1'000'000'000))
+                               : format("%@ %ld", given, number);
     m_account->setUsername(name);
+}
+
+Error KTACAccountLinker::errorOfBrowser(const Error &reason) {
+    const auto saying = [&](const char *text) {
+        return Error(reason.domain(), reason.code(), localizedText(QString::fromLatin1(text)));
+    };
+    return reason.is(UrlErrorDomain, UrlError::TimedOut) ? saying("Account-SignInTimedOut")
+           : reason.is(PosixErrorDomain, EADDRINUSE)     ? saying("Account-SignInPortTaken")
+                                                         : reason;
 }

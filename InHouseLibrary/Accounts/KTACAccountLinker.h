@@ -31,8 +31,11 @@ protected:
     virtual void linkingDidEnd() {}
     /// Null once the link has ended.
     const std::shared_ptr<ViewController> &presentingViewController() const { return m_controller; }
-    /// Gives an account that has no user name one that no other has.
-    void nameUserIfNeeded() const;
+    /// Gives the account a user name that no other one of its service has, as these would share a credential.
+    /// What the user has entered is kept, with a number where needed.
+    void nameUser() const;
+    /// For the user: what has gone wrong on the way to the browser and back.
+    static Error errorOfBrowser(const Error &reason);
 
 private:
     KTACAccount::Pointer m_account;

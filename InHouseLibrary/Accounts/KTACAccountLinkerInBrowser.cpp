@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Accounts/CloudAccountType.h"
 #include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
-#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 
 void KTACAccountLinkerInBrowser::presentLinkingControllerFromViewController(
     const std::shared_ptr<ViewController> &controller, const Completion &completion) {
@@ -16,15 +15,12 @@ void KTACAccountLinkerInBrowser::presentLinkingControllerFromViewController(
         *service, [](const Url &page) { KT_openURL(page); },
         [self = sharedFrom(this), type](
             const Error &reason, const CloudLogin &login, const QVariantMap &answer) {
-            if (reason.is(UrlErrorDomain, UrlError::TimedOut))
-                return self->endLinking(false, Error(reason.domain(), reason.code(),
-                                                   localizedText(QStringLiteral("Account-SignInTimedOut"))));
-            Error refusal = reason ? type->errorOfSignIn(reason) : reason;
+            Error refusal = reason ? type->errorOfSignIn(errorOfBrowser(reason)) : reason;
             const auto credential =
                 reason ? std::nullopt : type->credentialForSignIn(self->account(), login, answer, &refusal);
             if (credential) {
                 self->account()->setCredential(credential);
-                self->nameUserIfNeeded();
+                self->nameUser();
             }
             self->endLinking(credential.has_value(), refusal);
         });

@@ -34,11 +34,11 @@ public:
                 if (isLinked) {
                     self->account()->setCredential(KTACAccountCredential{
                         .token = login->authenticationToken, .stringURL = login->noteStoreUrl});
-                    self->nameUserIfNeeded();
+                    self->nameUser();
                     // From now on the account has it.
                     session->logout();
                 }
-                self->endLinking(isLinked, error);
+                self->endLinking(isLinked, errorOfBrowser(error));
             });
     }
     void unlinkAccountCompletion(const Completion &completion) override {

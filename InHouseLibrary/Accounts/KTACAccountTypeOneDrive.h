@@ -24,6 +24,9 @@ public:
 
     QString userOfCredential(const KTACAccountCredential &credential) const override;
     bool findAddresses(const Account &account, QVariantMap *addresses, Error *error) const override;
+    Error errorOfSignIn(const Error &reason) const override {
+        return reason.isCancelled() ? Error() : reason;
+    }
     std::optional<BrowserSignIn::Service> signInForAccount(
         const Account &account, Error *error) const override;
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,

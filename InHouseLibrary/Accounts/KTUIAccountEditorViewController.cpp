@@ -386,6 +386,11 @@ void Editor::setContext(const QVariant &context) {
 }
 
 void Editor::setType(const Type &type) {
+    if (type != m_type) {
+        // Whatever comes of a sign-in that still runs, it isn't for this one.
+        m_isLinking = false;
+        ++m_linkAttempt;
+    }
     m_type = type;
     m_typeRow->setString(type ? type->name() : QString());
     m_segments->segments->setSelectedIndex(
@@ -643,18 +648,19 @@ void Editor::checkDidEnd(
 }
 
 void Editor::linkOrUnlink() {
-    const KTACAccount::Pointer account = this->account();
+    // The user may go on entering things, while the linker has its own.
+    const KTACAccount::Pointer account = this->account()->copy();
     // Another folder takes the place of one that was picked.
     const bool links = !isLinked() || detailCells().contains(m_pickedFolder);
     const auto completion =
-        whileAlive(this, [links, attempt = ++m_linkAttempt](Editor &self, bool success, const Error &error) {
+        whileAlive(this, [links, account, title = account->title(), attempt = ++m_linkAttempt](
+                             Editor &self, bool success, const Error &error) {
             // Another one may have taken its place.
             if (!success && attempt != self.m_linkAttempt)
                 return;
             self.m_isLinking = false;
-            if (success) {
-                self.updateUIWithModel();
-                self.fieldsDidChange();
+            if (success && self.m_type == account->accountType()) {
+                self.takeLink(*account, title);
                 // Nobody has to be told that it can't be used now.
                 self.m_skipsCheck = !links;
             } else if (links && error && !error.isCancelled()) {
@@ -669,6 +675,17 @@ void Editor::linkOrUnlink() {
     else
         account->unlinkAccountCompletion(completion);
     tableView()->reloadData();
+}
+
+void Editor::takeLink(const KTACAccount &linked, const QString &formerTitle) {
+    const KTACAccount::Pointer account = this->account();
+    if (account->title() == formerTitle)
+        account->setTitle(linked.title());
+    account->setServerAddress(linked.serverAddress());
+    account->setUsername(linked.username());
+    account->setCredential(linked.credential());
+    updateUIWithModel();
+    fieldsDidChange();
 }
 
 bool Editor::isLinked() const {

@@ -98,6 +98,8 @@ private:
     void endCheck();
     void finish(const QVariant &value);
     void linkOrUnlink();
+    /// What has been entered since it began stays.
+    void takeLink(const KTACAccount &linked, const QString &formerTitle);
     void updateLinkCells();
     void resized();
 

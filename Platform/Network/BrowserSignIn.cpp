@@ -103,7 +103,7 @@ void BrowserSignIn::end(const Error &error, const CloudLogin &login, const QVari
         return;
     if (m_transfer)
         m_transfer->cancel();
-    // This may be called by what it ends.
-    MainLoop::shared().post([waiting = std::shared_ptr(std::move(m_return))] {});
+    // Its port may be the only one that the next sign-in can have.
+    m_return.reset();
     std::exchange(m_completion, {})(error, login, answer);
 }

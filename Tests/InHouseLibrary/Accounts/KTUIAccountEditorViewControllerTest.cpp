@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountLinker.h"
+#include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Interface/NavigationController.h"
@@ -29,6 +31,27 @@ public:
     mutable Semaphore go;
     mutable std::atomic<int> checks = 0;
     std::atomic<bool> succeeds = true;
+};
+
+/// Its user signs in when the test says so.
+class ServiceType : public KTACAccountType {
+public:
+    struct Linker : public KTACAccountLinker {
+        void presentLinkingControllerFromViewController(
+            const std::shared_ptr<ViewController> &controller, const Completion &completion) override {
+            beginLinking(controller, completion);
+        }
+        void signIn() {
+            account()->setCredential(KTACAccountCredential{.token = "t"});
+            nameUser();
+            endLinking(true);
+        }
+    };
+    QString identifier() const override { return "Service"; }
+    std::shared_ptr<KTACAccountLinker> accountLinkerForAccount(const Account &account) const override {
+        return linker = make<Linker>(account);
+    }
+    mutable std::shared_ptr<Linker> linker;
 };
 
 class AccountEditorTest : public InterfaceTest {
@@ -162,4 +185,37 @@ TEST_F(AccountEditorTest, KeepsOnlyATitleThatTheUserTyped) {
     enter("Name", "Mine");
     types->adjustTo(0);
     EXPECT_EQ(field("Name")->text(), "Mine");
+}
+
+TEST_F(AccountEditorTest, KeepsWhatIsEnteredWhileTheUserSignsIn) {
+    const auto service = make<ServiceType>();
+    KTACAccountType::registerAccountType(service);
+    editor->setContext(QStringList{"Service", "Simulated"});
+    auto *types = find<SegmentedControl>("Type");
+    const auto link = [&] {
+        auto *table = editor->tableView();
+        table->delegate()->didSelectRow(table, {2, 2});
+        return service->linker;
+    };
+    types->adjustTo(0);
+    const auto first = link();
+    ASSERT_TRUE(first);
+    types->adjustTo(1);
+    first->signIn();
+    EXPECT_TRUE(editor->account()->credential()->token.isEmpty()) << "It is for another service";
+
+    // Accounts with the same name would have the same login.
+    const auto other = KTACAccount::accountWithAccountTypeIdentifier("Service");
+    other->setUsername("Ann");
+    const auto store = KTACAccountStore::sharedStore();
+    store->saveAccount(other);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !store->accounts().isEmpty(); }, 20));
+    types->adjustTo(0);
+    enter("User name", "Ann");
+    const auto second = link();
+    enter("Folder", "memos");
+    second->signIn();
+    EXPECT_TRUE(editor->account()->isLinked());
+    EXPECT_EQ(editor->account()->displayedPath(), "memos");
+    EXPECT_EQ(editor->account()->username(), "Ann 2");
 }
