@@ -33,10 +33,27 @@ void logAccountEvent(const QString &event, const KTACAccount &account) {
         KTAKAnalyticsHelper::logEvent(event);
 }
 
-void tellFailure(const Error &error) {
-    KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        localizedText(QStringLiteral("Account-Failed")), error.localizedDescription())
-        ->tryPresentInKeyWindow();
+/// Offers to try again: for want of an unlocked keyring, all that was entered would be lost.
+void tellFailure(const Error &error, const AlertAction::Handler &tryAgain) {
+    using Alert = KTUIAlertControllerManager;
+    const auto alert = Alert::alertControllerWithTitle(
+        localizedText(QStringLiteral("Account-Failed")), error.localizedDescription(), Alert::Style::Alert);
+    alert->addActionWithTitle(
+        localizedText(QStringLiteral("Account-TryAgain")), AlertAction::Style::Default, tryAgain);
+    alert->addCancelActionWithTitle();
+    alert->tryPresentInKeyWindow();
+}
+
+using Change = std::function<void(const KTACAccount::Completion &)>;
+
+/// The screen then shows what is stored.
+void store(const Change &change, const std::weak_ptr<Selector> &screen) {
+    change([change, screen](bool success, const Error &error) {
+        if (!success && error)
+            tellFailure(error, [change, screen](const auto &) { store(change, screen); });
+        if (const auto shown = screen.lock())
+            shown->loadValuesAndTitlesFromUserDefaults();
+    });
 }
 } // namespace
 
@@ -119,21 +136,13 @@ bool Selector::isEditableAt(qsizetype index) const {
     return account && account->isEditable();
 }
 
-KTACAccount::Completion Selector::storeCompletion() {
-    return [weak = std::weak_ptr(sharedFrom(this))](bool success, const Error &error) {
-        if (!success && error)
-            tellFailure(error);
-        if (const auto screen = weak.lock())
-            screen->loadValuesAndTitlesFromUserDefaults();
-    };
-}
-
 void Selector::updateValue(const QVariant &value, const QString &title, qsizetype index) {
     const auto account = objectOf<KTACAccount>(value);
     if (!account || !isEditableAt(index))
         return;
     m_accounts[accountIndexForIndex(index)] = account;
-    m_accountStore->updateAccount(account, storeCompletion());
+    store([accounts = m_accountStore, account](const auto &end) { accounts->updateAccount(account, end); },
+        sharedFrom(this));
     KTUIValueSelectorController::updateValue(value, title, index);
     logAccountEvent(QStringLiteral("Share/Account updated"), *account);
 }
@@ -144,7 +153,8 @@ void Selector::insertValue(const QVariant &value, const QString &title, qsizetyp
         return;
     const qsizetype place = accountIndexForIndex(index);
     m_accounts.insert(place == NotFound ? m_accounts.size() : place, account);
-    m_accountStore->saveAccount(account, storeCompletion());
+    store([accounts = m_accountStore, account](const auto &end) { accounts->saveAccount(account, end); },
+        sharedFrom(this));
     KTUIValueSelectorController::insertValue(value, title, index);
     logAccountEvent(QStringLiteral("Share/Account created"), *account);
 }
@@ -153,7 +163,8 @@ void Selector::removeValueAndTitle(qsizetype index) {
     if (!isEditableAt(index))
         return;
     const auto account = m_accounts.takeAt(accountIndexForIndex(index));
-    m_accountStore->removeAccount(account, storeCompletion());
+    store([accounts = m_accountStore, account](const auto &end) { accounts->removeAccount(account, end); },
+        sharedFrom(this));
     KTUIValueSelectorController::removeValueAndTitle(index);
 }
 
@@ -162,7 +173,9 @@ void Selector::storeMove(qsizetype from, qsizetype to) {
     if (source == NotFound || target == NotFound || source == target)
         return;
     m_accounts.move(source, target);
-    m_accountStore->saveAccount(m_accounts[target], target, storeCompletion());
+    store([accounts = m_accountStore, account = m_accounts[target], target](
+              const auto &end) { accounts->saveAccount(account, target, end); },
+        sharedFrom(this));
 }
 
 void Selector::moveValueAndTitle(qsizetype from, qsizetype to) {
@@ -190,14 +203,17 @@ std::shared_ptr<ViewController> Selector::presentEditorForValue(qsizetype index)
     // The user may have to unlock the passwords first.
     if (std::exchange(m_isLoadingCredentials, true))
         return nullptr;
+    const auto editAgain = whileAlive(this, [account](Selector &self) {
+        if (const qsizetype place = self.values().indexOf(variantOf(account)); place >= 0)
+            self.presentEditorForValue(place);
+    });
     m_accountStore->loadCredentials(
-        whileAlive(this, [account](Selector &self, bool success, const Error &error) {
+        whileAlive(this, [editAgain](Selector &self, bool success, const Error &error) {
             self.m_isLoadingCredentials = false;
-            const qsizetype place = self.values().indexOf(variantOf(account));
-            if (success && place >= 0)
-                self.presentEditorForValue(place);
-            else if (!success)
-                tellFailure(error);
+            if (success)
+                editAgain();
+            else
+                tellFailure(error, editAgain);
         }));
     return nullptr;
 }

@@ -67,8 +67,6 @@ private:
     bool isEditableAt(qsizetype index) const;
     void showAccounts();
     void storeMove(qsizetype from, qsizetype to);
-    /// For the store's answer to a change: an alert tells of a failure.
-    KTACAccount::Completion storeCompletion();
 
     KTACAccountStore::Pointer m_accountStore;
     QList<KTACAccount::Pointer> m_accounts;

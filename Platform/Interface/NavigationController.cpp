@@ -313,17 +313,16 @@ void NavigationController::settle() {
     if (leaving) {
         if (leaving->isViewLoaded()) {
             QWidget *focused = QApplication::focusWidget();
-            const bool isCovered = leaving->parentViewController().get() == this;
-            // A new screen is there to be used, also when a button of the bar has opened it.
+            // The next screen is there to be used, also when a button of the bar has led to it.
             const bool hadFocus = focused && (leaving->view()->isAncestorOf(focused) ||
-                                                 (isCovered && m_bar && m_bar->isAncestorOf(focused)));
+                                                 (m_bar && m_bar->isAncestorOf(focused)));
             const bool wasShown = showsFocus(focused);
             if (hadFocus)
                 focused->clearFocus();
             leaving->view()->hide();
             if (hadFocus && m_shown)
                 m_shown->view()->setFocus(wasShown ? Qt::TabFocusReason : Qt::PopupFocusReason);
-            if (!isCovered)
+            if (leaving->parentViewController().get() != this)
                 leaving->view()->setParent(nullptr);
         }
         leaving->endAppearanceChange();

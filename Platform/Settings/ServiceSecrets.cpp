@@ -114,9 +114,10 @@ bool search(SecretService *service, const Secrets::Attributes &attributes, GErro
 
 CollectionPointer defaultCollection(SecretService *service, GError **error) {
     CollectionPointer collection = existingCollection(service, error);
+    // A user who refuses to have one isn't told from a failure.
     if (!collection && !*error)
         collection.reset(secret_collection_create_sync(
-            service, "Default", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, error));
+            service, "Default", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, nullptr));
     const bool isLocked = collection && secret_collection_get_locked(collection.get());
     return isLocked && !unlock(service, collection.get(), error) ? nullptr : std::move(collection);
 }

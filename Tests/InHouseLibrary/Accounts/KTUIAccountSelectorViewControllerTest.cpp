@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Settings/Defaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -93,7 +94,7 @@ TEST_F(AccountSelectorTest, StoresEachChangeAtOnce) {
     EXPECT_EQ(rows(), "B Add server...");
 }
 
-TEST_F(AccountSelectorTest, ShowsWhatIsStoredWhenAChangeFails) {
+TEST_F(AccountSelectorTest, ShowsWhatIsStoredWhenAChangeFailsAndTriesAgain) {
     selector->insertValue(variantOf(account("A", "a")), {}, 0);
     waitFor("A");
     keyring.isLocked = true;
@@ -101,7 +102,14 @@ TEST_F(AccountSelectorTest, ShowsWhatIsStoredWhenAChangeFails) {
     EXPECT_EQ(rows(), "A B");
     EXPECT_TRUE(MainLoop::shared().runUntil([this] { return rows() == "A"; }, 20));
     settle();
-    ASSERT_TRUE(selector->presentedViewController() || navigation->presentedViewController());
+    const auto alert = std::dynamic_pointer_cast<AlertController>(navigation->presentedViewController());
+    ASSERT_TRUE(alert);
+    keyring.isLocked = false;
+    alert->choose(alert->actions().first());
+    settle();
+    waitFor("A B");
+    EXPECT_EQ(rows(), "A B");
+    keyring.isLocked = true;
 
     // What can't be read can't be edited.
     selector->setAccountStore(make<KTACAccountStore>(&defaults, &keyring));
