@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
-#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
@@ -61,22 +60,8 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
             if (row.valuesBehind & valueWithKey(key))
                 markChanged(File, key);
     m_needsFileNameUpdateUsingTitle = row.isNameBehind;
-    if (const QString unsaved = std::exchange(m_row.unsavedTranscription, {}); !unsaved.isNull()) {
-        if (!unsaved.isEmpty())
-            m_dirtyTranscription = SVTranscription::transcriptionForVTTString(unsaved);
-        m_transcriptionChanges.mark();
-    }
-    if (const QByteArray unsaved = std::exchange(m_row.unsavedBookmarks, {}); !unsaved.isNull()) {
-        if (const auto bookmarks = bookmarksInArchive(unsaved)) {
-            m_bookmarkElements = bookmarks->array();
-            m_areBookmarksHydrated = m_areShownBookmarksBehind = m_areBookmarksNotedInRow = true;
-            m_bookmarkChanges.mark();
-        }
-        if (const auto inFile = bookmarksInArchive(std::exchange(m_row.fileBookmarks, {})))
-            m_fileBookmarks = {std::exchange(m_row.fileState, {}), inFile->array(), m_bookmarkElements};
-    }
-    m_hasNotesInRow = m_transcriptionChanges.areUnsaved() || !row.transcriptionEdits.isEmpty() ||
-                      !row.bookmarkEdits.isEmpty();
+    m_transcript.takeNotes(m_row);
+    m_bookmarks.takeNotes(m_row);
 }
 
 Recording::~Recording() = default;
@@ -88,6 +73,11 @@ void Recording::markChanged(unsigned changed, const QString &key) {
         m_fileChanges.mark();
         m_valueChanges.insert(key, m_fileChanges.current());
     }
+}
+
+void Recording::markRowChanged() {
+    const std::lock_guard lock(monitor());
+    markChanged(Row);
 }
 
 void Recording::letFileWin() {

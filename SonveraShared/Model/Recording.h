@@ -2,13 +2,13 @@
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Files/FileCoordinator.h"
-#include "SonveraShared/Bookmarks/BookmarkList.h"
 #include "SonveraShared/Model/Editing/MemoRange.h"
 #include "SonveraShared/Model/Files/MemoFileAccess.h"
 #include "SonveraShared/Model/Files/ReservedFileName.h"
+#include "SonveraShared/Model/MemoBookmarks.h"
 #include "SonveraShared/Model/MemoNotes.h"
+#include "SonveraShared/Model/MemoTranscript.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
-#include "SonveraShared/Transcription/SVTranscription.h"
 
 #include <QSet>
 
@@ -161,7 +161,7 @@ public:
     bool isHydrated() const;
     /// Reads the file if they aren't. A failure leaves them unknown.
     void hydrate() const;
-    void hydrateBookmarks();
+    void hydrateBookmarks() { loadBookmarks(false); }
     bool isFileDirty() const;
     bool isDatabaseDirty() const;
     void markAllDirty();
@@ -297,14 +297,14 @@ public:
     BookmarkList::Pointer bookmarks();
     /// From any thread; the memo's own list takes over the content on the main thread.
     void setBookmarks(const BookmarkList::Pointer &bookmarks);
-    void deleteAllBookmarks();
+    void deleteAllBookmarks() { setBookmarks(nullptr); }
     /// For sound that is about to be put in: bookmarks that can't be read now won't be read until the call
     /// below. Answers whether there may be any.
-    bool holdBackUnreadBookmarks();
+    bool holdBackUnreadBookmarks() { return m_bookmarks.holdBackUnread(); }
     /// Sound was put in, and those with these uids move with what follows. So do all behind the place that
     /// can't be read yet, when they can.
     void moveBookmarks(const QStringList &uids, const RecordingEdit &insertion);
-    bool areBookmarksDirty() const;
+    bool areBookmarksDirty() const { return m_bookmarks.state().areUnsaved; }
     /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
     /// the main thread.
     std::optional<QStringList> bookmarkPictureFileNames();
@@ -412,19 +412,6 @@ public:
 private:
     friend class RecordingList;
 
-    /// Tells what was changed from what was saved, so that a change during a save stays marked.
-    class Changes {
-    public:
-        void mark() { ++m_changed; }
-        bool areUnsaved() const { return m_changed != m_saved; }
-        /// To be noted when the values to be saved are taken, and given to wereSaved() when they are.
-        quint64 current() const { return m_changed; }
-        quint64 saved() const { return m_saved; }
-        void wereSaved(quint64 changes) { m_saved = std::max(m_saved, changes); }
-
-    private:
-        quint64 m_changed = 0, m_saved = 0;
-    };
     enum Changed : unsigned { Row = 1, File = 2 };
     enum ProgressSlot { Conversion, Total, Transcription, Download, Upload, Repair, ProgressSlotCount };
 
@@ -452,6 +439,8 @@ private:
     bool changeWith(T RecordingRow::*field, const Make &make, const QString &key, unsigned changed);
     /// With the monitor held. Without a key, all values that the file holds count as changed.
     void markChanged(unsigned changed, const QString &key = {});
+    /// Without the monitor, for what the row notes beside its values.
+    void markRowChanged();
     /// For a memo that was made for a file: what it was given so far is less than what the file says.
     void letFileWin();
     /// Whether it was changed after so many changes, as m_fileChanges counts. With the monitor held.
@@ -518,8 +507,6 @@ private:
     /// Those that are unsaved stay.
     void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
-    /// Main thread. Lets go of the bookmarks unless they're unsaved or somebody uses the list.
-    void releaseBookmarks();
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
     /// them. The block may make the row what the memo is about to become.
     bool commitRow(const QList<FileRemoval> &files, Error *error = nullptr,
@@ -551,21 +538,17 @@ private:
     bool deleteRow(const Deletion &deletion);
     static void deleteFileWhenFree(Deletion deletion);
     static void deleteFiles(QList<Deletion> deletions);
-    struct StoredBookmarks {
-        QVariantList elements;
-        bool areInFile = true;
-        /// They lie beside a file that has room for them: it couldn't get them when it was recorded.
-        bool isFileBehind = false;
-    };
+    /// Reads those of the file where they're wanted, or once more.
+    void loadBookmarks(bool anew);
     /// Nothing when they can't be read now.
-    std::optional<StoredBookmarks> storedBookmarks();
+    std::optional<MemoBookmarks::Stored> storedBookmarks();
     /// Nothing when they can't be read now. Another thread may just let go of them, or load them anew.
     std::optional<QVariantList> loadedBookmarks();
     /// Lays unsaved changes over what others have made of the bookmarks in the file since they were read.
     /// False when they can't be read now; then none may be saved over them.
     bool takeBookmarksOfOthers(const Url &place, Error *error);
-    /// With the monitor held. Notes what is to be saved, and the pictures that nobody uses then.
-    void changeBookmarks(const QVariantList &elements);
+    /// There are some to be saved.
+    void bookmarksDidChange();
     /// Brings the main thread's list in line with what others loaded or set: at once there, else soon.
     void showBookmarks();
     void shownBookmarksDidChange();
@@ -618,7 +601,7 @@ private:
     bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
     void showMergeFailure(const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
-    void removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved);
+    void removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const QString &fileName);
     /// Those that the file still lacks go into the row with its next commit.
     void noteUnsavedBookmarks();
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
@@ -643,10 +626,8 @@ private:
     QString transcriptionCacheKey() const;
     /// Before the memo gets another file, and once it has it: an earlier one may have had the same name.
     void forgetCachedTranscription() const;
-    /// Null when nobody has read it, or its words have still to follow the sound.
-    SVTranscription knownTranscription() const;
-    /// With the monitor held: what the file has is no longer wanted.
-    void markTranscriptionUnsaved(const SVTranscription &transcription);
+    /// Nothing when nobody has read it, or its words have still to follow the sound.
+    std::optional<SVTranscription> knownTranscription() const;
     /// What the file lacks of the memo, so that the trash can give it back.
     QVariantMap whatOnlyRowKnows() const;
     /// For a new memo that gets a copy of that file.
@@ -664,12 +645,12 @@ private:
     /// file.
     std::mutex m_commitLock;
     std::recursive_mutex m_conflictLock;
-    std::mutex m_transcriptionLoadingLock;
-    std::mutex m_bookmarksLoadingLock;
     /// While what is stored for the file is read, written or moved.
     mutable std::mutex m_extrasLock;
-    /// While the memo's values are read from its file. Taken before the file lock.
+    /// While values, bookmarks or transcript are read from the memo's file.
     std::mutex m_loadingLock;
+    MemoBookmarks m_bookmarks;
+    MemoTranscript m_transcript;
 
     // Guarded by the monitor.
     RecordingRow m_row;
@@ -686,44 +667,12 @@ private:
         RecordingEdit edit;
         QStringList bookmarksBehind;
     } m_addedSound;
-    Changes m_rowChanges, m_fileChanges, m_bookmarkChanges, m_transcriptionChanges;
+    UnsavedChanges m_rowChanges, m_fileChanges;
     bool m_needsFileNameUpdateUsingTitle = false;
     /// The memo's names whose files may not be there yet.
     QList<ReservedFileName> m_reservedNames;
     std::array<KTNSProgress::Pointer, ProgressSlotCount> m_progresses;
-    /// In order, for all threads. The list below follows.
-    QVariantList m_bookmarkElements;
-    /// As the file had them when its state was this one, which stateOfFile() tells. No state: nobody knows.
-    struct FileBookmarks {
-        QByteArray state;
-        QVariantList elements;
-        /// A former run was about to save these, and may have done so.
-        QVariantList savedPerhaps = {};
-    } m_fileBookmarks;
-    bool m_areShownBookmarksBehind = false;
-    bool m_areBookmarksHydrated = false;
-    bool m_areBookmarksInFile = true;
-    /// The file couldn't get the latest ones when it should, so the row keeps them, too.
-    bool m_areBookmarksNotedInRow = false;
-    /// Sound is being put in, and nobody knows yet how far those behind it move.
-    bool m_areUnreadBookmarksHeldBack = false;
-    /// Pictures that no bookmark uses once the list is saved.
-    QStringList m_unusedPictures;
-    /// Set and not yet written.
-    SVTranscription m_dirtyTranscription;
-    bool m_isTranscriptionKnownEmpty = false;
-    /// Whether the row has a transcript that the file hasn't, or edits of what is in the file.
-    bool m_hasNotesInRow = false;
-    /// While the memo gets another file, which has it already: what the row still has to keep.
-    std::optional<SVTranscription> m_transcriptionOfFormerFile;
-    /// Read from the file and to be searched; null when the row has it.
-    QString m_transcriptionText;
 
-    // The main thread's: the list that may be changed there, and what it held at the last look.
-    BookmarkList::Pointer m_bookmarks;
-    QVariantList m_shownBookmarks;
-    bool m_isShowingBookmarks = false;
-    Observation m_bookmarksObservation;
     /// The list's, on the main thread: by which values it stands where it does. Nothing while it isn't in the
     /// sorted array.
     std::optional<RecordingSortKeys> m_listedKeys;

@@ -97,15 +97,8 @@ bool Recording::mergeBookmarks(const BookmarkList &others) {
     }
     if (changed.isEmpty() && added.isEmpty())
         return areAllMerged;
-    {
-        const std::lock_guard lock(monitor());
-        QVariantList elements = m_bookmarkElements;
-        for (QVariant &element : elements)
-            if (const auto bookmark = changed.value(objectOf(element).get()))
-                element = variantOf(bookmark);
-        changeBookmarks(bookmarkListOf(elements + added)->array());
-        m_areShownBookmarksBehind = true;
-    }
+    m_bookmarks.replace(changed, added);
+    bookmarksDidChange();
     showBookmarks();
     return areAllMerged;
 }

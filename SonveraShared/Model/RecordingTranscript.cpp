@@ -47,25 +47,19 @@ void Recording::forgetCachedTranscription() const {
     TranscriptionCache::shared().store(transcriptionCacheKey(), {});
 }
 
-SVTranscription Recording::knownTranscription() const {
-    if (!value(&RecordingRow::transcriptionEdits).isEmpty())
-        return {};
-    return TranscriptionCache::shared().find(transcriptionCacheKey());
+std::optional<SVTranscription> Recording::knownTranscription() const {
+    const MemoTranscript::State state = m_transcript.state();
+    if (state.unsaved)
+        return state.unsaved;
+    if (!state.isBehindSound)
+        if (const auto cached = TranscriptionCache::shared().find(transcriptionCacheKey()); !cached.isNull())
+            return cached;
+    return state.isKnownEmpty ? std::optional(SVTranscription()) : std::nullopt;
 }
 
 SVTranscription Recording::transcription(Error *error) {
-    {
-        const std::lock_guard lock(monitor());
-        if (!m_dirtyTranscription.isNull() || m_transcriptionChanges.areUnsaved())
-            return m_dirtyTranscription;
-    }
-    if (const SVTranscription transcription = knownTranscription(); !transcription.isNull())
-        return transcription;
-    {
-        const std::lock_guard lock(monitor());
-        if (m_isTranscriptionKnownEmpty)
-            return {};
-    }
+    if (const auto known = knownTranscription())
+        return *known;
     if (MainLoop::shared().isMainThread()) {
         MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
             if (!self->transcription().isNull())
@@ -73,43 +67,25 @@ SVTranscription Recording::transcription(Error *error) {
         });
         return {};
     }
-    const std::lock_guard loading(m_transcriptionLoadingLock);
-    const SVTranscription loadedMeanwhile = knownTranscription();
-    return loadedMeanwhile.isNull() ? readTranscription(error) : loadedMeanwhile;
+    const std::lock_guard loading(m_loadingLock);
+    const auto loadedMeanwhile = knownTranscription();
+    return loadedMeanwhile ? *loadedMeanwhile : readTranscription(error);
 }
 
 void Recording::setTranscription(const SVTranscription &transcription) {
     hydrate();
+    m_transcript.set(transcription);
     {
         const std::lock_guard lock(monitor());
-        markTranscriptionUnsaved(transcription);
-        markChanged(File, transcriptionTypeKey);
+        markChanged(Row | File, transcriptionTypeKey);
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
 }
 
-void Recording::markTranscriptionUnsaved(const SVTranscription &transcription) {
-    m_dirtyTranscription = transcription;
-    m_isTranscriptionKnownEmpty = transcription.isNull();
-    m_row.transcriptionEdits.clear();
-    m_transcriptionChanges.mark();
-    markChanged(Row);
-}
-
 void Recording::editTranscription(const RecordingEdit &edit) {
-    if (edit.removedLength <= 0 && edit.insertedLength <= 0)
+    if ((edit.removedLength <= 0 && edit.insertedLength <= 0) || !m_transcript.edit(edit))
         return;
-    {
-        const std::lock_guard lock(monitor());
-        if (m_isTranscriptionKnownEmpty)
-            return;
-        if (m_transcriptionChanges.areUnsaved()) {
-            markTranscriptionUnsaved(transcriptionAfterEdits(m_dirtyTranscription, {edit}));
-        } else {
-            m_row.transcriptionEdits.append(edit);
-            markChanged(Row);
-        }
-    }
+    markRowChanged();
     TranscriptionCache::shared().store(transcriptionCacheKey(), {});
     MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->transcription();
@@ -118,43 +94,26 @@ void Recording::editTranscription(const RecordingEdit &edit) {
 }
 
 SVTranscription Recording::hydrateTranscription() {
-    const std::lock_guard loading(m_transcriptionLoadingLock);
+    const std::lock_guard loading(m_loadingLock);
     return readTranscription();
 }
 
 SVTranscription Recording::readTranscription(Error *error) {
     Error problem;
-    SVTranscription transcription;
-    for (bool isCurrent = false; !isCurrent;) {
-        quint64 changes = 0;
-        {
-            const std::lock_guard lock(monitor());
-            changes = m_transcriptionChanges.current();
-        }
+    std::optional<MemoTranscript::Loaded> loaded;
+    while (!loaded) {
+        const quint64 changes = m_transcript.state().changes;
         problem = {};
-        transcription = savedTranscription(&problem);
-        const std::lock_guard lock(monitor());
-        if (m_transcriptionChanges.areUnsaved())
-            return m_dirtyTranscription;
-        // Another one may have been set and saved meanwhile.
-        isCurrent = changes == m_transcriptionChanges.current();
-        if (!isCurrent)
-            continue;
-        // What can't be read now isn't nothing.
-        m_isTranscriptionKnownEmpty = transcription.isNull() && !problem;
-        if (!problem && !m_row.transcriptionEdits.isEmpty()) {
-            const SVTranscription edited = transcriptionAfterEdits(transcription, m_row.transcriptionEdits);
-            if (edited != transcription)
-                markTranscriptionUnsaved(edited);
-            m_row.transcriptionEdits.clear();
-            markChanged(Row);
-            transcription = edited;
-        }
+        const SVTranscription saved = savedTranscription(&problem);
+        loaded = m_transcript.load(problem ? std::nullopt : std::optional(saved), changes);
     }
-    if (problem)
+    if (loaded->isRowBehind)
+        markRowChanged();
+    // One that was set meanwhile needs no file.
+    if (problem && !m_transcript.isUnsaved())
         fail(error, problem);
-    TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
-    return transcription;
+    TranscriptionCache::shared().store(transcriptionCacheKey(), loaded->transcription);
+    return loaded->transcription;
 }
 
 SVTranscription Recording::savedTranscription(Error *error) {
@@ -190,30 +149,28 @@ SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Erro
 }
 
 void Recording::takeMovedNotes(const MemoNotes &former, const Unsaved &written, const NewFile &file) {
-    MemoNotes latest = former;
+    MemoNotes latest = former, moved;
     quint64 bookmarkChanges = written.bookmarkChanges, transcriptionChanges = written.transcriptionChanges;
-    for (bool isTaken = false; !isTaken;) {
-        const MemoNotes moved = movedNotes(latest, file);
+    bool areBookmarksTaken = !written.bookmarks, areWordsTaken = false;
+    while (!areBookmarksTaken || !areWordsTaken) {
+        moved = movedNotes(latest, file);
+        areBookmarksTaken = areBookmarksTaken || m_bookmarks.moveToFile(moved.bookmarks, bookmarkChanges);
+        areWordsTaken = areWordsTaken || m_transcript.moveToFile(moved.words, transcriptionChanges);
+        if (!areBookmarksTaken) {
+            const auto now = m_bookmarks.state();
+            latest.bookmarks = now.elements;
+            bookmarkChanges = now.changes;
+        }
+        if (!areWordsTaken) {
+            const auto now = m_transcript.state();
+            latest.words = now.unsaved.value_or(SVTranscription());
+            latest.origin = value(&RecordingRow::transcriptionType);
+            transcriptionChanges = now.changes;
+        }
+    }
+    {
         const ChangeScope typeScope(this, transcriptionTypeKey), positionScope(this, lastPositionKey);
         const std::lock_guard lock(monitor());
-        isTaken = bookmarkChanges == m_bookmarkChanges.current() &&
-                  transcriptionChanges == m_transcriptionChanges.current();
-        if (!isTaken) {
-            latest.bookmarks = m_bookmarkElements;
-            if (transcriptionChanges != m_transcriptionChanges.current())
-                latest.words = m_dirtyTranscription;
-            latest.origin = m_row.transcriptionType;
-            bookmarkChanges = m_bookmarkChanges.current();
-            transcriptionChanges = m_transcriptionChanges.current();
-            continue;
-        }
-        if (written.bookmarks) {
-            m_bookmarkElements = moved.bookmarks;
-            m_areShownBookmarksBehind = true;
-        }
-        if (m_transcriptionChanges.areUnsaved())
-            m_dirtyTranscription = moved.words;
-        m_isTranscriptionKnownEmpty = moved.words.isNull();
         m_row.transcriptionType = moved.origin;
         m_row.lastPosition = 0;
         markChanged(Row);

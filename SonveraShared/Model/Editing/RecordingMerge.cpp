@@ -410,16 +410,9 @@ bool Recording::readExtras(Unsaved &extras, Error *error) {
     extras.bookmarks = loadedBookmarks();
     if (!extras.bookmarks)
         problem = Error::cocoa(CocoaError::FileReadUnknown);
-    {
-        const std::lock_guard lock(monitor());
-        if (m_transcriptionChanges.areUnsaved())
-            extras.transcription = m_dirtyTranscription;
-    }
-    if (!extras.transcription) {
-        extras.transcription = savedTranscription(&problem);
-        const std::lock_guard lock(monitor());
-        extras.transcription = transcriptionAfterEdits(*extras.transcription, m_row.transcriptionEdits);
-    }
+    extras.transcription = m_transcript.state().unsaved;
+    if (!extras.transcription)
+        extras.transcription = m_transcript.following(savedTranscription(&problem));
     return !problem || fail(error, problem);
 }
 
@@ -429,15 +422,11 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     {
         const std::lock_guard lock(monitor());
         extras.fileChanges = m_fileChanges.current();
-        extras.bookmarkChanges = m_bookmarkChanges.current();
-        extras.transcriptionChanges = m_transcriptionChanges.current();
-        if (m_transcriptionChanges.areUnsaved())
-            m_transcriptionOfFormerFile = m_dirtyTranscription;
     }
-    const QScopeGuard guard([this] {
-        const std::lock_guard lock(monitor());
-        m_transcriptionOfFormerFile.reset();
-    });
+    extras.bookmarkChanges = m_bookmarks.state().changes;
+    extras.transcriptionChanges = m_transcript.state().changes;
+    m_transcript.beginTakingFile();
+    const QScopeGuard guard([this] { m_transcript.endTakingFile(); });
     if (!readExtras(extras, error) && !file.canLackExtras)
         return false;
     const bool movesNotes = !file.played.isEmpty();
@@ -475,9 +464,6 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         row.fingerprint = 0;
         row.ubiquitous = -1;
         row.editList = {};
-        row.transcriptionEdits.clear();
-        row.bookmarkEdits.clear();
-        row.movedBookmarks.clear();
     };
     // The user sees the new sound only once it can't be lost any more.
     const bool isTaken = isMoved && (!database || commitRow({}, &problem, [&](RecordingRow &row) {
@@ -485,19 +471,20 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
         row.duration = properties.value(durationKey).toDouble();
         row.fileModified = {};
         row.unsavedTranscription = {};
+        row.transcriptionEdits = row.bookmarkEdits = {};
+        row.movedBookmarks = {};
         row.unsavedBookmarks = {};
         row.valuesBehind = 0;
         row.isNameBehind = true;
     }));
     if (!isTaken) {
+        // The old file doesn't have them.
+        m_bookmarks.markUnsaved();
+        if (extras.transcription)
+            m_transcript.set(former.words);
         {
-            // The old file doesn't have them.
             const std::lock_guard lock(monitor());
-            markChanged(File);
-            m_bookmarkChanges.mark();
-            if (extras.transcription)
-                markTranscriptionUnsaved(former.words);
-            markChanged(Row);
+            markChanged(Row | File);
         }
         // A database that fails may have the new name all the same. Then both files stay, and the next start
         // finds out which one it has.
@@ -517,11 +504,13 @@ bool Recording::takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Er
     forgetCachedTranscription();
     {
         const ChangeScope nameScope(this, fileNameKey), listScope(this, sourceFileDescriptionsKey);
+        // No row gets half of this.
+        const std::lock_guard commit(m_commitLock);
+        m_transcript.tookFile();
+        m_bookmarks.tookFile(extras.bookmarks.value_or(QVariantList()), stateOfFile(file.destination));
         const std::lock_guard lock(monitor());
         nameNewFile(m_row);
         m_currentURL = {};
-        m_transcriptionOfFormerFile.reset();
-        m_fileBookmarks = {stateOfFile(file.destination), extras.bookmarks.value_or(QVariantList())};
         m_reservedNames.clear();
         m_needsFileNameUpdateUsingTitle = true;
         markChanged(Row);

@@ -40,12 +40,12 @@ bool isWrittenByOthers(const QString &path) {
 
 bool Recording::isFileDirty() const {
     const std::lock_guard lock(monitor());
-    return m_fileChanges.areUnsaved();
+    return m_fileChanges.areThere();
 }
 
 bool Recording::isDatabaseDirty() const {
     const std::lock_guard lock(monitor());
-    return m_rowChanges.areUnsaved();
+    return m_rowChanges.areThere();
 }
 
 RecordingDatabase::Pointer Recording::database() const {
@@ -94,10 +94,10 @@ bool Recording::commitSynchronously(bool synchronously) {
 }
 
 bool Recording::isFileUnsaved() const {
+    const bool areNotesUnsaved = m_transcript.isUnsaved() || areBookmarksDirty();
     const std::lock_guard lock(monitor());
     const bool hasFile = m_currentURL || !m_row.fileName.isEmpty();
-    return hasFile && (m_fileChanges.areUnsaved() || m_transcriptionChanges.areUnsaved() ||
-                          m_bookmarkChanges.areUnsaved() || m_needsFileNameUpdateUsingTitle);
+    return hasFile && (areNotesUnsaved || m_fileChanges.areThere() || m_needsFileNameUpdateUsingTitle);
 }
 
 void Recording::saveFileWhenFree() {
@@ -161,31 +161,16 @@ bool Recording::commitRow(
     const std::lock_guard commit(m_commitLock);
     RecordingDatabase::Pointer database;
     RecordingRow row;
-    SVTranscription transcription;
-    std::optional<SVTranscription> unsavedTranscription;
-    QString loadedText, transcriptionText, bookmarksText;
-    std::optional<QVariantList> bookmarks;
-    FileBookmarks fileBookmarks;
-    bool areBookmarksNoted = false;
     quint64 changes = 0;
     {
         const std::lock_guard lock(monitor());
-        if (m_isUnnoted || (!m_rowChanges.areUnsaved() && files.isEmpty() && !change))
+        if (m_isUnnoted || (!m_rowChanges.areThere() && files.isEmpty() && !change))
             return true;
         database = m_database;
         row = m_row;
         row.valuesBehind = valuesBehind();
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
-        transcription = m_dirtyTranscription;
-        unsavedTranscription = m_transcriptionChanges.areUnsaved() ? std::optional(m_dirtyTranscription)
-                                                                   : m_transcriptionOfFormerFile;
-        loadedText = m_transcriptionText;
-        transcriptionText = m_isTranscriptionKnownEmpty ? QStringLiteral("") : loadedText;
-        if (m_areBookmarksHydrated)
-            bookmarks = m_bookmarkElements;
-        fileBookmarks = m_fileBookmarks;
-        areBookmarksNoted = m_areBookmarksNotedInRow;
     }
     // One that was deleted before it got a row doesn't get it any more.
     if (!database || (row.primaryKey == 0 && isDeleted()))
@@ -193,51 +178,32 @@ bool Recording::commitRow(
     if (!row.editList.isEmpty())
         row.editList =
             EditList(row.editList.parts(MemoFolders::placeOfFileNamed(row.fileName, row.ubiquitous == 1)));
-    if (unsavedTranscription)
-        row.unsavedTranscription = QStringLiteral("").append(
-            unsavedTranscription->isNull() ? QString() : unsavedTranscription->VTTString());
-    if (!transcription.isNull())
-        transcriptionText = transcription.formattedString();
-    if (bookmarks)
-        bookmarksText = QStringLiteral("").append(bookmarkListOf(*bookmarks)->joinedText());
-    if (bookmarks && areBookmarksNoted) {
-        row.unsavedBookmarks = archiveOf(*bookmarkListOf(*bookmarks));
-        // Compared by their places and texts.
-        QList<Bookmark::Pointer> inFile = bookmarkListOf(fileBookmarks.elements)->bookmarks();
-        for (auto &bookmark : inFile)
-            bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());
-        row.fileBookmarks = archiveOf(*BookmarkList::listWithBookmarks(inFile));
-        row.fileState = fileBookmarks.state;
-    }
+    // What changes from here on is marked after these are taken, and goes into the next row.
+    const QString transcriptionText = m_transcript.note(row), bookmarksText = m_bookmarks.note(row);
     if (change)
         change(row);
     const bool isSaved = row.primaryKey == 0
                              ? database->addRow(row, transcriptionText, bookmarksText, files, error)
                              : database->updateRow(row, transcriptionText, bookmarksText, files, error);
+    if (isSaved) {
+        m_transcript.wasNoted(row, transcriptionText);
+        m_bookmarks.wereNoted(row);
+    }
     const std::lock_guard lock(monitor());
     m_row.primaryKey = row.primaryKey;
-    if (!isSaved)
-        return false;
-    m_rowChanges.wereSaved(changes);
-    m_hasNotesInRow =
-        unsavedTranscription || !row.transcriptionEdits.isEmpty() || !row.bookmarkEdits.isEmpty();
-    if (m_transcriptionText == loadedText)
-        m_transcriptionText = {};
-    return true;
+    if (isSaved)
+        m_rowChanges.wereSaved(changes);
+    return isSaved;
 }
 
 bool Recording::forceCommitToFile() {
     hydrate();
     hydrateBookmarks();
-    const SVTranscription transcription = this->transcription();
+    m_transcript.saveAgain(transcription());
+    m_bookmarks.markUnsaved();
     {
         const std::lock_guard lock(monitor());
         markChanged(File);
-        m_bookmarkChanges.mark();
-        if (!transcription.isNull() && !m_transcriptionChanges.areUnsaved()) {
-            m_dirtyTranscription = transcription;
-            m_transcriptionChanges.mark();
-        }
     }
     const MemoFileLock::Hold hold = m_fileLock->take();
     return hold && saveFile(hold);
@@ -264,7 +230,6 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         hydrateBookmarks();
     Error problem;
     Unsaved unsaved;
-    bool isNotedOtherwise = false;
     {
         const std::lock_guard lock(monitor());
         unsaved.fileChanges = m_fileChanges.current();
@@ -274,20 +239,19 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
                 if (hasChangedSince(m_fileChanges.saved(), key))
                     unsaved.changedKeys->insert(key);
         }
-        if (!m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
-            problem = Error::cocoa(CocoaError::FileReadUnknown, url.path());
-        if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
-            unsaved.bookmarks = m_bookmarkElements;
-        unsaved.bookmarkChanges = m_bookmarkChanges.current();
-        if (m_transcriptionChanges.areUnsaved())
-            unsaved.transcription = m_dirtyTranscription;
-        unsaved.transcriptionChanges = m_transcriptionChanges.current();
-        isNotedOtherwise = ((unsaved.transcription || unsaved.bookmarks) && m_hasNotesInRow) ||
-                           (unsaved.bookmarks && m_areBookmarksNotedInRow);
     }
+    const auto bookmarks = m_bookmarks.state();
+    if (bookmarks.areUnsaved && !bookmarks.areLoaded)
+        problem = Error::cocoa(CocoaError::FileReadUnknown, url.path());
+    else if (bookmarks.areUnsaved)
+        unsaved.bookmarks = bookmarks.elements;
+    unsaved.bookmarkChanges = bookmarks.changes;
+    const auto transcript = m_transcript.state();
+    unsaved.transcription = transcript.unsaved;
+    unsaved.transcriptionChanges = transcript.changes;
     // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken
     // for somebody else's.
-    if (isNotedOtherwise && database() && !commitRow(error))
+    if ((m_transcript.isRowBehind() || m_bookmarks.isRowBehind()) && database() && !commitRow(error))
         return false;
     unsaved.information = infoDictionary();
     // What was taken away must not come back from the file.
@@ -301,9 +265,9 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         [&](const Url &place) {
             if (unsaved.bookmarks) {
                 const bool areTheirsKnown = takeBookmarksOfOthers(place, &problem);
-                const std::lock_guard lock(monitor());
-                unsaved.bookmarks = areTheirsKnown ? std::optional(m_bookmarkElements) : std::nullopt;
-                unsaved.bookmarkChanges = m_bookmarkChanges.current();
+                const auto now = m_bookmarks.state();
+                unsaved.bookmarks = areTheirsKnown ? std::optional(now.elements) : std::nullopt;
+                unsaved.bookmarkChanges = now.changes;
             }
             writeToFile(place, unsaved, &problem);
             if (const QVariant size = KT_attributesOfItemAtURL(place).value(FileAttribute::size);
@@ -319,8 +283,6 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     {
         const std::lock_guard lock(monitor());
         isNameBehind = m_needsFileNameUpdateUsingTitle;
-        if (unsaved.bookmarks && !m_bookmarkChanges.areUnsaved())
-            m_row.movedBookmarks.clear();
     }
     noteUnsavedBookmarks();
     noteFileNumber();
@@ -399,8 +361,6 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         if (!areBookmarksSaved)
             fail(error, problem);
     }
-    if (areBookmarksSaved)
-        removeUnusedPictures(areBookmarksInFile, unsaved);
     bool isTranscriptionSaved = false;
     if (unsaved.transcription) {
         Error problem;
@@ -412,31 +372,22 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
         if (!isTranscriptionSaved)
             fail(error, problem);
     }
-    const QString transcriptionText =
-        QStringLiteral("").append(unsaved.transcription.value_or(SVTranscription()).formattedString());
     const std::optional<Date> dateAfter = modificationDate();
     const QByteArray stateAfter = stateOfFile(url);
+    // Another file than the memo's doesn't count yet.
+    const bool isOwnFile = unsaved.fileName.isNull();
+    m_bookmarks.fileWasWritten(stateBefore, stateAfter);
+    if (areBookmarksSaved)
+        removeLeftovers(m_bookmarks.wereSaved({*unsaved.bookmarks, unsaved.bookmarkChanges,
+                            areBookmarksInFile, isOwnFile, stateAfter}),
+            unsaved.fileName);
+    if (isTranscriptionSaved)
+        m_transcript.wasSaved(*unsaved.transcription, unsaved.transcriptionChanges);
 
     const std::lock_guard lock(monitor());
-    if (areBookmarksInFile && unsaved.fileName.isNull())
-        m_fileBookmarks = {stateAfter, *unsaved.bookmarks};
-    else if (m_fileBookmarks.state == stateBefore)
-        m_fileBookmarks.state = stateAfter;
     if (isInformationSaved)
         m_fileChanges.wereSaved(unsaved.fileChanges);
-    if (areBookmarksSaved) {
-        m_bookmarkChanges.wereSaved(unsaved.bookmarkChanges);
-        m_areBookmarksNotedInRow = m_areBookmarksNotedInRow && m_bookmarkChanges.areUnsaved();
-    }
-    if (isTranscriptionSaved) {
-        m_transcriptionChanges.wereSaved(unsaved.transcriptionChanges);
-        // The row may not have it yet.
-        m_transcriptionText = transcriptionText;
-        if (!m_transcriptionChanges.areUnsaved())
-            m_dirtyTranscription = {};
-    }
-    // Another file than the memo's doesn't count yet.
-    if (isInformationInFile && unsaved.fileName.isNull())
+    if (isInformationInFile && isOwnFile)
         m_row.fingerprint = 0;
     // What others have changed before is still to be read.
     if (dateBefore && m_row.fileModified == dateBefore)
@@ -445,11 +396,8 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
 }
 
 void Recording::noteUnsavedBookmarks() {
-    const std::lock_guard lock(monitor());
-    if (!m_bookmarkChanges.areUnsaved() || !m_areBookmarksHydrated)
-        return;
-    m_areBookmarksNotedInRow = true;
-    markChanged(Row);
+    if (m_bookmarks.keepInRow())
+        markRowChanged();
 }
 
 void Recording::noteFileNumber() {
@@ -459,22 +407,12 @@ void Recording::noteFileNumber() {
         markChanged(Row);
 }
 
-void Recording::removeUnusedPictures(bool areBookmarksInFile, const Unsaved &unsaved) {
-    QStringList pictures;
-    bool wereBookmarksInFile = false;
-    {
-        const std::lock_guard lock(monitor());
-        wereBookmarksInFile = std::exchange(m_areBookmarksInFile, areBookmarksInFile);
-        pictures = std::exchange(m_unusedPictures, {});
-        for (const QVariant &element : std::as_const(m_bookmarkElements))
-            if (const auto bookmark = objectOf<Bookmark>(element))
-                pictures.removeAll(bookmark->imageFileName());
-    }
+void Recording::removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const QString &fileName) {
     // The loaded bookmarks go on reading the pictures that the store had.
-    if (areBookmarksInFile && !wereBookmarksInFile)
-        withExtrasOf(unsaved.fileName,
+    if (leftovers.areBesideFile)
+        withExtrasOf(fileName,
             [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
-    for (const QString &picture : std::as_const(pictures))
+    for (const QString &picture : leftovers.pictures)
         FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
 }
 

@@ -104,18 +104,15 @@ void Recording::presentedItemDidChange() {
     BookmarkList::Pointer unsaved;
     if (areBookmarksDirty()) {
         unsaved = bookmarks();
-        const std::lock_guard lock(monitor());
-        m_bookmarkChanges.wereSaved(m_bookmarkChanges.current());
+        m_bookmarks.dropUnsaved();
     }
     const bool isRead = hydrateFromCurrentURLAndReturnError();
     if (!unsaved)
         return;
-    if (isRead) {
+    if (isRead)
         mergeBookmarks(*unsaved);
-    } else {
-        const std::lock_guard lock(monitor());
-        m_bookmarkChanges.mark();
-    }
+    else
+        m_bookmarks.markUnsaved();
 }
 
 void Recording::presentedItemDidGainVersion(const Url &) {

@@ -39,18 +39,9 @@ void Recording::keepExtrasOfLostFile() {
     const QString name = fileName();
     if (name.isEmpty())
         return;
-    BookmarkList::Pointer bookmarks;
-    std::optional<SVTranscription> transcription;
-    {
-        const std::lock_guard lock(monitor());
-        if (m_areBookmarksHydrated && m_bookmarkChanges.areUnsaved())
-            bookmarks = bookmarkListOf(m_bookmarkElements);
-        if (m_transcriptionChanges.areUnsaved())
-            transcription = m_dirtyTranscription;
-    }
-    if (bookmarks)
-        MemoExtras::setBookmarks(bookmarks, name);
-    if (transcription)
+    if (const auto bookmarks = m_bookmarks.state(); bookmarks.areLoaded && bookmarks.areUnsaved)
+        MemoExtras::setBookmarks(bookmarkListOf(bookmarks.elements), name);
+    if (const auto transcription = m_transcript.state().unsaved)
         MemoExtras::storeTranscription(*transcription, name);
     // Nothing that the file says itself, or else it would be written when it's back.
     QVariantMap information =

@@ -39,7 +39,7 @@ void Recording::growOwnFile(double duration) {
         return;
     m_addedSound = {{m_row.editList.growOwnFile(former, duration), 0, duration - former}, {}};
     // The file's own aren't loaded yet.
-    for (const QVariant &element : std::as_const(m_bookmarkElements))
+    for (const QVariant &element : m_bookmarks.state().elements)
         if (const auto bookmark = objectOf<Bookmark>(element);
             bookmark->position() >= m_addedSound.edit.position)
             m_addedSound.bookmarksBehind.append(bookmark->uid());

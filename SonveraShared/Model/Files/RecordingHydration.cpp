@@ -48,10 +48,10 @@ bool Recording::load(bool anew, Error *error) {
             takeNews();
         if (anew || !isHydrated())
             dictionary = readNews(&problem);
+        formerBookmarks = m_bookmarks.state().elements;
+        isTranscriptionUnsaved = m_transcript.isUnsaved();
         const std::lock_guard lock(monitor());
         former = m_row;
-        formerBookmarks = m_bookmarkElements;
-        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
     }
     if (download)
         download->setProgressFinishedWithError(problem);
@@ -150,24 +150,17 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
 }
 
 void Recording::loadBookmarksAndTranscriptionAnew() {
-    bool areBookmarksUnsaved = false, isTranscriptionUnsaved = false;
-    {
-        const std::lock_guard lock(monitor());
-        areBookmarksUnsaved = m_bookmarkChanges.areUnsaved();
-        isTranscriptionUnsaved = m_transcriptionChanges.areUnsaved();
-        m_areBookmarksHydrated = m_areBookmarksHydrated && areBookmarksUnsaved;
-    }
+    const bool isTranscriptionUnsaved = m_transcript.isUnsaved();
     // Those that were made before are kept beside the file's.
-    hydrateBookmarks();
+    loadBookmarks(true);
     KTApplicationUtils::throttleCPUIfNeeded();
     if (isTranscriptionUnsaved)
         return;
     const SVTranscription transcription = hydrateTranscription();
-    const std::lock_guard lock(monitor());
     // The row keeps the text of one that can't be read now.
     if (!transcription.isNull())
-        m_transcriptionText = QStringLiteral("").append(transcription.formattedString());
-    markChanged(Row);
+        m_transcript.setText(QStringLiteral("").append(transcription.formattedString()));
+    markRowChanged();
 }
 
 void Recording::noteUnreadableFile(const Url &url) {
@@ -226,13 +219,10 @@ std::optional<Date> Recording::fileModificationDateWhenHydrated() const {
 void Recording::dehydrate() {
     if (totalProgress() || m_askedWriteCoordinations > 0)
         return;
-    {
-        const std::lock_guard lock(monitor());
-        if (!m_areBookmarksHydrated)
-            return;
-    }
+    if (!m_bookmarks.state().areLoaded)
+        return;
     MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->commitSynchronously(false);
-        MainLoop::shared().post([self] { self->releaseBookmarks(); });
+        MainLoop::shared().post([self] { self->m_bookmarks.release(); });
     });
 }
