@@ -1,10 +1,9 @@
 #pragma once
 
 #include "SonveraShared/Bookmarks/BookmarkList.h"
+#include "SonveraShared/Model/MemoMutex.h"
 #include "SonveraShared/Model/RecordingRow.h"
 #include "SonveraShared/Model/UnsavedChanges.h"
-
-#include <mutex>
 
 /// The files that their pictures have.
 QStringList picturesOf(const QVariantList &bookmarks);
@@ -120,7 +119,7 @@ private:
     /// With the lock held. Notes what is to be saved, and the pictures that nobody uses then.
     void change(const QVariantList &elements);
 
-    mutable std::mutex m_mutex;
+    mutable MemoMutex<MemoLock::Notes> m_mutex;
     QVariantList m_elements;
     UnsavedChanges m_changes;
     bool m_areLoaded = false, m_areUnreadHeldBack = false;

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "SonveraShared/Model/MemoMutex.h"
 #include "SonveraShared/Model/RecordingRow.h"
 #include "SonveraShared/Model/UnsavedChanges.h"
-
-#include <mutex>
 
 /// A memo's transcript: the one that its file lacks, or else what the sound went through since the file got
 /// its words. Those are the memo's to read, and nobody keeps them here.
@@ -67,7 +66,7 @@ public:
     bool moveToFile(const SVTranscription &moved, quint64 changes);
 
 private:
-    mutable std::mutex m_mutex;
+    mutable MemoMutex<MemoLock::Notes> m_mutex;
     /// Null while the file has the latest one.
     SVTranscription m_unsaved;
     UnsavedChanges m_changes;

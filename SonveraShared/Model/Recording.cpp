@@ -76,12 +76,12 @@ void Recording::markChanged(unsigned changed, const QString &key) {
 }
 
 void Recording::markRowChanged() {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     markChanged(Row);
 }
 
 void Recording::letFileWin() {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_fileChanges.wereSaved(m_fileChanges.current());
 }
 
@@ -100,7 +100,7 @@ quint32 Recording::valuesBehind() const {
 }
 
 void Recording::markAllDirty() {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     markChanged(Row | File);
 }
 
@@ -120,7 +120,7 @@ void Recording::setTitle(const QString &title) {
         return;
     MemoWork::memosLogger()->info("Renaming memo (%@): \"%@\" to \"%@\"", uid(), oldTitle, title);
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_needsFileNameUpdateUsingTitle |= !m_row.fileName.isEmpty();
         markChanged(Row);
     }
@@ -207,7 +207,7 @@ void Recording::setNumberOfChannels(quint32 channels) {
 }
 
 void Recording::setNumberOfChannelsForce(quint32 channels) {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_row.numberOfChannels = channels;
 }
 
@@ -223,7 +223,7 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
         const std::lock_guard extras(m_extrasLock);
         if (!oldName.isEmpty() && oldName != name)
             MemoExtras::move(oldName, name);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_row.fileName = name;
         m_row.ubiquitous = place;
         m_currentURL = {};
@@ -296,7 +296,7 @@ void Recording::setDBIVolume(double value) {
 
 bool Recording::containsAudio() const {
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         if (m_row.fileName.isEmpty() && m_currentURL.isNull() && m_row.editList.isEmpty())
             return false;
     }

@@ -65,9 +65,7 @@ struct RecordingMergeOptions {
 /// notice to observers. Nor does any work on a memo ever wait for the main thread, so that it may save them
 /// all when the program ends.
 ///
-/// Locks, in the order in which they are taken: the loading lock, the file lock, the commit lock, the list's
-/// index, the monitor, the database's own. Observers are never called under the first, and under the last
-/// three nothing is called that could call back.
+/// Its locks are taken in the order of MemoLock. Observers are called under the first two at most.
 class Recording : public Object, public KTNSProgressListeningDelegate, public FilePresenter {
 public:
     using Pointer = std::shared_ptr<Recording>;
@@ -411,13 +409,14 @@ public:
 
 private:
     friend class RecordingList;
+    friend class MemoReplacement;
 
     enum Changed : unsigned { Row = 1, File = 2 };
     enum ProgressSlot { Conversion, Total, Transcription, Download, Upload, Repair, ProgressSlotCount };
 
     template <typename T>
     T value(T RecordingRow::*field) const {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         return m_row.*field;
     }
     template <typename T>
@@ -427,28 +426,28 @@ private:
     }
     /// To find out what isn't known yet, which is no change to those who ask.
     Recording &loading() const { return const_cast<Recording &>(*this); }
-    /// Every setter's way: notices, the change itself under the monitor, what is to be saved, the place in
+    /// Every setter's way: notices, the change itself under m_valuesLock, what is to be saved, the place in
     /// the list. Answers whether the value is another one.
     template <typename T>
     bool change(T RecordingRow::*field, const T &value, const QString &key, unsigned changed = Row | File) {
         return changeWith(
             field, [&] { return value; }, key, changed);
     }
-    /// The same with a value that is made under the monitor.
+    /// The same with a value that is made under m_valuesLock.
     template <typename T, typename Make>
     bool changeWith(T RecordingRow::*field, const Make &make, const QString &key, unsigned changed);
-    /// With the monitor held. Without a key, all values that the file holds count as changed.
+    /// With m_valuesLock held. Without a key, all values that the file holds count as changed.
     void markChanged(unsigned changed, const QString &key = {});
-    /// Without the monitor, for what the row notes beside its values.
+    /// Without m_valuesLock, for what the row notes beside its values.
     void markRowChanged();
     /// For a memo that was made for a file: what it was given so far is less than what the file says.
     void letFileWin();
-    /// Whether it was changed after so many changes, as m_fileChanges counts. With the monitor held.
+    /// Whether it was changed after so many changes, as m_fileChanges counts. With m_valuesLock held.
     bool hasChangedSince(quint64 changes, const QString &key) const;
-    /// As RecordingRow keeps them. With the monitor held.
+    /// As RecordingRow keeps them. With m_valuesLock held.
     quint32 valuesBehind() const;
     /// After a change of what the list finds it by: its uid, file, edit list or running conversion. Without
-    /// the monitor.
+    /// m_valuesLock.
     void identityDidChange();
     void orderDidChange(const QString &key);
 
@@ -478,14 +477,14 @@ private:
         quint64 fileNumber = 0, fingerprint = 0;
     };
     News checkedNews(const QVariantMap &dictionary) const;
-    /// With the monitor held.
+    /// With m_valuesLock held.
     void take(const News &news);
     /// Tells the list and the reminders what `former` has become.
     void rowDidChange(const RecordingRow &former, const QStringList &keys);
     /// Whether the file was written by somebody who doesn't know the sound that the memo has beside it.
     bool lacksPartsOf(const QVariantMap &dictionary) const;
     /// Sound that others have added to the memo's own file, which has that length now, is played, too. With
-    /// the monitor held.
+    /// m_valuesLock held.
     void growOwnFile(double duration);
     /// Bookmarks and words for what was recorded beside the file follow it. They stay, too, when somebody has
     /// written the file who doesn't know of them.
@@ -578,27 +577,6 @@ private:
     }
     /// Bookmarks and transcript, wherever they are. False when they can't be read.
     bool readExtras(Unsaved &extras, Error *error);
-    /// The same for all whose sound is in the ranges, and, if asked for, this one. Adds the files of
-    /// those that can't be read, which the error names, too.
-    bool findUnreadableExtras(
-        const QList<MemoRange> &ranges, bool withOwn, QSet<Url> *unreadable, Error *error);
-    struct NewFile {
-        Url rendered, destination;
-        QList<FileRemoval> replaced = {};
-        bool hasBoostInside = false, canLackExtras = false;
-        /// What it plays of this memo and others, and how fast. Empty where it plays the memo as it was.
-        QList<MemoRange> played = {};
-        double playbackRate = 0;
-    };
-    /// This memo's, as they belong to the new file.
-    MemoNotes movedNotes(const MemoNotes &notes, const NewFile &file) const;
-    /// Those of bookmarks that went with their sound, once the memo has the new file and the old one is gone.
-    void removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName);
-    /// Once the memo has the file. What was changed since the file got its own is moved, too.
-    void takeMovedNotes(const MemoNotes &former, const Unsaved &written, const NewFile &file);
-    /// Gives the rendered file what belongs to the memo, then its place, and the memo that file. Until the
-    /// row is saved, everything else stays.
-    bool takeFile(const MemoFileLock::Hold &hold, const NewFile &file, Error *error);
     void showMergeFailure(const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
     void removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const QString &fileName);
@@ -610,8 +588,6 @@ private:
     /// Inside its folder.
     bool renameFile(const MemoFileLock::Hold &hold, const QString &name, Error *error);
     bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
-    bool merge(const QList<MemoRange> &ranges, const RecordingMergeOptions &options,
-        const KTNSProgress::Pointer &progress, Error *error);
     /// Of the current URL. Null with an error, or without one when there is none.
     std::shared_ptr<const FileAccess> coordinate(bool isWriting, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
@@ -641,18 +617,15 @@ private:
 
     std::weak_ptr<RecordingList> m_list;
     const std::shared_ptr<MemoFileLock> m_fileLock = std::make_shared<MemoFileLock>();
-    /// Makes the rows of one memo arrive in the order of their changes. Held for a database call, never for a
-    /// file.
-    std::mutex m_commitLock;
-    std::recursive_mutex m_conflictLock;
-    /// While what is stored for the file is read, written or moved.
-    mutable std::mutex m_extrasLock;
-    /// While values, bookmarks or transcript are read from the memo's file.
-    std::mutex m_loadingLock;
+    MemoMutex<MemoLock::Conflicts> m_conflictLock;
+    MemoMutex<MemoLock::Loading> m_loadingLock;
+    MemoMutex<MemoLock::Row> m_commitLock;
+    mutable MemoMutex<MemoLock::Extras> m_extrasLock;
+    mutable MemoMutex<MemoLock::Values> m_valuesLock;
     MemoBookmarks m_bookmarks;
     MemoTranscript m_transcript;
 
-    // Guarded by the monitor.
+    // Guarded by m_valuesLock.
     RecordingRow m_row;
     RecordingDatabase::Pointer m_database;
     bool m_isHydrated = false;
@@ -703,7 +676,7 @@ bool Recording::changeWith(T RecordingRow::*field, const Make &make, const QStri
     bool isOther = false;
     {
         const ChangeScope scope(this, key);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         const T value = make();
         isOther = m_row.*field != value;
         if (isOther) {

@@ -1,5 +1,4 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemPath.h"
@@ -155,25 +154,6 @@ std::optional<QStringList> Recording::bookmarkPictureFileNames() {
     return picturesOf(elements);
 }
 
-void Recording::removeCutPictures(const QVariantList &formerBookmarks, const QString &formerFileName) {
-    // A WAV file names its pictures itself, and may come back from the trash.
-    if (formerFileName.endsWith(QStringLiteral(".wav"), Qt::CaseInsensitive) &&
-        KTNSFileManagerTrash::defaultManager()->trashEnabled())
-        return;
-    const QStringList pictures = picturesOf(formerBookmarks);
-    const auto list = recordingList();
-    if (pictures.isEmpty() || !list)
-        return;
-    // The list is loaded there, too, so that it's complete.
-    RecordingList::listOperationQueue()->async([list, pictures] {
-        const auto used = list->usedPictureFileNames();
-        for (const QString &picture : pictures)
-            if (used && !used->contains(picture))
-                FileManager::defaultManager().removeItem(
-                    Bookmark::absoluteImageFilePathFromFileName(picture));
-    });
-}
-
 void Recording::upgradeDBAddingBookmarksText() {
     hydrateBookmarks();
     markRowChanged();
@@ -187,7 +167,7 @@ bool Recording::audioFileStillExists() const {
     const Url current = currentURL();
     QList<Url> files = usedURLs();
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         // In a cloud that is out of reach, or about to be made.
         if (!m_row.fileName.isEmpty() && (!current || (!m_row.fileModified && !m_reservedNames.isEmpty())))
             return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/Error.h"
+#include "SonveraShared/Model/MemoMutex.h"
 #include "SonveraShared/Model/RecordingRow.h"
 
 #include <QSet>
@@ -8,7 +9,6 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 
 /// A file that has to go, noted before anything is removed.
 struct FileRemoval {
@@ -87,11 +87,11 @@ private:
     bool sync(quint64 change, Error *error);
 
     const QString m_path;
-    std::mutex m_mutex;
+    MemoMutex<MemoLock::Database> m_mutex;
     std::unique_ptr<Connection> m_connection;
     /// Whether changes go to a log first. Then nobody waits for the disk with the mutex held.
     std::atomic<bool> m_isLogged = false;
     std::atomic<quint64> m_changes = 0;
-    std::mutex m_syncMutex;
+    MemoMutex<MemoLock::Database> m_syncMutex;
     quint64 m_syncedChanges = 0;
 };

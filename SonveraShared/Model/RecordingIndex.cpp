@@ -44,7 +44,7 @@ bool RecordingIndex::add(const Recording::Pointer &recording, Recording::Pointer
     const std::lock_guard lock(m_mutex);
     if (m_entries.contains(recording.get()))
         return false;
-    // Read in here, so that the latest change is what stays; a memo's monitor may be taken under this lock.
+    // Read in here, so that the latest change is what stays; MemoLock allows it.
     const Entry entry = entryOf(recording);
     if (const Recording *other = entry.uid.isEmpty() ? nullptr : m_byUid.value(entry.uid)) {
         if (taken)

@@ -42,7 +42,7 @@ private:
     void insertKeys(const Entry &entry);
     void removeKeys(const Entry &entry);
 
-    mutable std::mutex m_mutex;
+    mutable MemoMutex<MemoLock::Index> m_mutex;
     QHash<const Recording *, Entry> m_entries;
     QMultiHash<QString, const Recording *> m_byUid, m_byName;
     QMultiHash<quint64, const Recording *> m_byFingerprint;

@@ -26,7 +26,7 @@ QVariantMap Recording::infoDictionary() const {
     RecordingRow row;
     Url place;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         row = m_row;
         place = m_currentURL;
     }
@@ -78,7 +78,7 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
     if (news.editList && news.editList->isEmpty() && lacksPartsOf(dictionary)) {
         news.editList.reset();
         news.lacksParts = true;
-        news.values.insert(durationKey, sourceFileDescriptions().duration());
+        news.values.insert(durationKey, value(&RecordingRow::editList).duration());
     }
     const auto list = recordingList();
     const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;
@@ -94,7 +94,7 @@ void Recording::setRecordingInfoFromDictionary(
     if (withKVO)
         willChangeValueForKeys(keys);
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         former = m_row;
         take(news);
         if (defaultDirtyAfterSetting)

@@ -263,7 +263,7 @@ void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recording
             recording->keepExtrasOfLostFile();
         recording->setFileName({}, false);
         {
-            const std::lock_guard lock(recording->monitor());
+            const std::lock_guard lock(recording->m_valuesLock);
             recording->m_row.editList = {};
         }
         recording->identityDidChange();

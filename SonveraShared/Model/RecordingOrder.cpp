@@ -40,7 +40,7 @@ int RecordingSortKeys::compareDuration(const RecordingSortKeys &one, const Recor
 
 RecordingSortKeys Recording::sortKeys() const {
     hydrate();
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     // The separator comes before every character, so that the second title only decides between equal ones.
     const QString folded = m_row.title.normalized(QString::NormalizationForm_C).toCaseFolded();
     return {m_row.date, folded + QChar(QChar::Null) + m_row.title, m_row.reminderDate, m_row.star,

@@ -5,7 +5,7 @@
 #include "SonveraShared/Model/Recording.h"
 
 KTNSProgress::Pointer Recording::progressIn(ProgressSlot slot) const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     return m_progresses[slot];
 }
 
@@ -15,7 +15,7 @@ void Recording::setProgress(ProgressSlot slot, const KTNSProgress::Pointer &prog
         std::optional<ChangeScope> scope;
         if (slot == Upload)
             scope.emplace(this, uploadProgressKey);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         previous.swap(m_progresses[slot]);
     }
     if (previous == progress)
@@ -46,7 +46,7 @@ void Recording::addProgress(const KTNSProgress::Pointer &progress) {
         }
         fresh->addSubprogress(progress);
         const ChangeScope scope(this, totalProgressKey);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         if (m_progresses[Total] == total)
             total = m_progresses[Total] = fresh;
     } while (!isRunning() && !progress->isStopped());
@@ -83,7 +83,7 @@ bool Recording::hasWritePreventingProgress() const {
 void Recording::progressDidFinish(const KTNSProgress::Pointer &progress) {
     if (progress == totalProgress()) {
         const ChangeScope scope(this, totalProgressKey);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         // Another batch may have begun.
         if (m_progresses[Total] == progress)
             m_progresses[Total] = nullptr;

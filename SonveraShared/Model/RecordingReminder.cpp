@@ -16,7 +16,7 @@ void Recording::setReminderDate(const std::optional<Date> &given) {
     {
         const ChangeScope scope(this, reminderActiveKey);
         change(&RecordingRow::reminderDate, date, reminderDateKey);
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_row.reminderActive = date.has_value();
         markChanged(Row | File, reminderActiveKey);
     }

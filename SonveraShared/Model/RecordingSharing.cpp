@@ -108,7 +108,7 @@ QStringList Recording::updateInfoUsingRecording(const Pointer &other) {
     other->hydrate();
     RecordingRow theirs;
     {
-        const std::lock_guard lock(other->monitor());
+        const std::lock_guard lock(other->m_valuesLock);
         theirs = other->m_row;
     }
     return updateInfo(theirs, *bookmarks);

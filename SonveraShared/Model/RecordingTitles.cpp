@@ -9,7 +9,7 @@
 
 void Recording::updateFileNameUsingTitleIfNeeded() {
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         if (!m_needsFileNameUpdateUsingTitle)
             return;
     }
@@ -20,7 +20,7 @@ void Recording::updateFileNameUsingTitleIfNeeded() {
 bool Recording::renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *error) {
     QString title, name;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         title = m_row.title;
         name = m_row.fileName;
     }
@@ -29,7 +29,7 @@ bool Recording::renameFileUsingTitle(const MemoFileLock::Hold &hold, Error *erro
         title.isNull() || name.isEmpty() ||
         !(reserved = MemoFolders::reserveUniqueFileName(Paths::pathExtension(name), title, name)) ||
         renameFile(hold, *reserved, error);
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     // A title that was given meanwhile is still to come; and one that failed is tried again with the next
     // save.
     if (isRenamed && m_row.title == title && std::exchange(m_needsFileNameUpdateUsingTitle, false))

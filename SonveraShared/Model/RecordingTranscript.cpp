@@ -76,7 +76,7 @@ void Recording::setTranscription(const SVTranscription &transcription) {
     hydrate();
     m_transcript.set(transcription);
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         markChanged(Row | File, transcriptionTypeKey);
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
@@ -146,34 +146,4 @@ SVTranscription Recording::transcriptionFromURLCoordinately(const Url &url, Erro
     if (problem)
         fail(error, problem);
     return transcription;
-}
-
-void Recording::takeMovedNotes(const MemoNotes &former, const Unsaved &written, const NewFile &file) {
-    MemoNotes latest = former, moved;
-    quint64 bookmarkChanges = written.bookmarkChanges, transcriptionChanges = written.transcriptionChanges;
-    bool areBookmarksTaken = !written.bookmarks, areWordsTaken = false;
-    while (!areBookmarksTaken || !areWordsTaken) {
-        moved = movedNotes(latest, file);
-        areBookmarksTaken = areBookmarksTaken || m_bookmarks.moveToFile(moved.bookmarks, bookmarkChanges);
-        areWordsTaken = areWordsTaken || m_transcript.moveToFile(moved.words, transcriptionChanges);
-        if (!areBookmarksTaken) {
-            const auto now = m_bookmarks.state();
-            latest.bookmarks = now.elements;
-            bookmarkChanges = now.changes;
-        }
-        if (!areWordsTaken) {
-            const auto now = m_transcript.state();
-            latest.words = now.unsaved.value_or(SVTranscription());
-            latest.origin = value(&RecordingRow::transcriptionType);
-            transcriptionChanges = now.changes;
-        }
-    }
-    {
-        const ChangeScope typeScope(this, transcriptionTypeKey), positionScope(this, lastPositionKey);
-        const std::lock_guard lock(monitor());
-        m_row.transcriptionType = moved.origin;
-        m_row.lastPosition = 0;
-        markChanged(Row);
-    }
-    showBookmarks();
 }

@@ -258,17 +258,16 @@ SVTranscription transcriptionForRecordingDescriptions(
     return transcriptionIn(ranges, playbackRate, transcriptionType, notes);
 }
 
-MemoNotes Recording::movedNotes(const MemoNotes &notes, const NewFile &file) const {
-    if (file.played.isEmpty())
-        return notes;
+MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
+    const Recording::Pointer &memo, const MemoNotes &notes) {
     NotesOfMemos known;
-    known.set(sharedFrom(&loading()), notes);
+    known.set(memo, notes);
     MemoNotes moved;
     // A picture that stays keeps its file, which may be out of reach just now.
     QHash<QString, QString> pictures;
     for (const auto &bookmark : bookmarkListOf(notes.bookmarks)->bookmarks())
         pictures.insert(bookmark->uid(), bookmark->imageFileName());
-    if (const auto bookmarks = bookmarksIn(file.played, file.playbackRate, known)) {
+    if (const auto bookmarks = bookmarksIn(ranges, playbackRate, known)) {
         for (const auto &bookmark : bookmarks->bookmarks())
             if (const QString picture = pictures.value(bookmark->uid()); !picture.isEmpty()) {
                 bookmark->setImageFileName(picture);
@@ -276,6 +275,6 @@ MemoNotes Recording::movedNotes(const MemoNotes &notes, const NewFile &file) con
             }
         moved.bookmarks = bookmarks->array();
     }
-    moved.words = transcriptionIn(file.played, file.playbackRate, &moved.origin, known);
+    moved.words = transcriptionIn(ranges, playbackRate, &moved.origin, known);
     return moved;
 }

@@ -2,7 +2,7 @@
 
 #include "SonveraShared/Bookmarks/BookmarkList.h"
 #include "SonveraShared/Model/Editing/MemoRange.h"
-#include "SonveraShared/Transcription/SVTranscription.h"
+#include "SonveraShared/Model/MemoNotes.h"
 
 // Recording descriptions are ranges of memos: what a merge takes. Reads files; not for the main thread.
 
@@ -16,3 +16,6 @@ void removeTemporaryCopy(const Url &copy);
 BookmarkList::Pointer bookmarksForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate);
 SVTranscription transcriptionForRecordingDescriptions(
     const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType);
+/// Both, with these notes of one of the memos, whatever it has by now.
+MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
+    const std::shared_ptr<Recording> &memo, const MemoNotes &notes);

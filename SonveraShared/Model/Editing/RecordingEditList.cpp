@@ -17,7 +17,7 @@ QList<SoundPart> Recording::soundParts() const {
 
 EditList Recording::sourceFileDescriptions() const {
     hydrate();
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     EditList editList = m_row.editList;
     editList.setOwnFileDuration(editList.isEmpty() ? m_row.duration : m_row.ownFileDuration);
     return editList;
@@ -73,7 +73,7 @@ qint64 Recording::insertFileDescriptionAtPosition(double position, ReservedFileN
     const qint64 index = editList.insert(
         position, {.file = MemoFolders::localReferenceURL().appendingPathComponent(*name)}, sampleRate());
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_reservedNames.append(name);
     }
     setSourceFileDescriptions(editList);

@@ -2,6 +2,7 @@
 
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Model/MemoMutex.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -33,6 +34,7 @@ MemoFileLock::Hold MemoFileLock::hold() {
 }
 
 MemoFileLock::Hold MemoFileLock::take(Error *error) {
+    willTake(MemoLock::File);
     Waiting &all = waiting();
     std::unique_lock guard(all.mutex);
     while (m_isHeld) {

@@ -39,22 +39,22 @@ bool isWrittenByOthers(const QString &path) {
 } // namespace
 
 bool Recording::isFileDirty() const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     return m_fileChanges.areThere();
 }
 
 bool Recording::isDatabaseDirty() const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     return m_rowChanges.areThere();
 }
 
 RecordingDatabase::Pointer Recording::database() const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     return m_database;
 }
 
 void Recording::databaseDidClose() {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_database = nullptr;
 }
 
@@ -95,7 +95,7 @@ bool Recording::commitSynchronously(bool synchronously) {
 
 bool Recording::isFileUnsaved() const {
     const bool areNotesUnsaved = m_transcript.isUnsaved() || areBookmarksDirty();
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     const bool hasFile = m_currentURL || !m_row.fileName.isEmpty();
     return hasFile && (areNotesUnsaved || m_fileChanges.areThere() || m_needsFileNameUpdateUsingTitle);
 }
@@ -163,7 +163,7 @@ bool Recording::commitRow(
     RecordingRow row;
     quint64 changes = 0;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         if (m_isUnnoted || (!m_rowChanges.areThere() && files.isEmpty() && !change))
             return true;
         database = m_database;
@@ -189,7 +189,7 @@ bool Recording::commitRow(
         m_transcript.wasNoted(row, transcriptionText);
         m_bookmarks.wereNoted(row);
     }
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_row.primaryKey = row.primaryKey;
     if (isSaved)
         m_rowChanges.wereSaved(changes);
@@ -202,7 +202,7 @@ bool Recording::forceCommitToFile() {
     m_transcript.saveAgain(transcription());
     m_bookmarks.markUnsaved();
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         markChanged(File);
     }
     const MemoFileLock::Hold hold = m_fileLock->take();
@@ -231,7 +231,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     Error problem;
     Unsaved unsaved;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         unsaved.fileChanges = m_fileChanges.current();
         if (!hasChangedSince(m_fileChanges.saved(), {})) {
             unsaved.changedKeys.emplace();
@@ -281,7 +281,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
             "Could not save \"%@\" into its file (%@)", title(), problem.localizedDescription());
     bool isNameBehind = false;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         isNameBehind = m_needsFileNameUpdateUsingTitle;
     }
     noteUnsavedBookmarks();
@@ -384,7 +384,7 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     if (isTranscriptionSaved)
         m_transcript.wasSaved(*unsaved.transcription, unsaved.transcriptionChanges);
 
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     if (isInformationSaved)
         m_fileChanges.wereSaved(unsaved.fileChanges);
     if (isInformationInFile && isOwnFile)
@@ -402,7 +402,7 @@ void Recording::noteUnsavedBookmarks() {
 
 void Recording::noteFileNumber() {
     const quint64 number = numberOfFile(currentURL());
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     if (number != 0 && std::exchange(m_row.fileNumber, number) != number)
         markChanged(Row);
 }

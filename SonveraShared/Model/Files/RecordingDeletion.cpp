@@ -84,7 +84,7 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
     QList<Deletion> deletions;
     for (const auto &memo : recordings) {
         {
-            const std::lock_guard lock(memo->monitor());
+            const std::lock_guard lock(memo->m_valuesLock);
             memo->m_needsFileNameUpdateUsingTitle = false;
         }
         // Whoever holds the file may be giving it another name.

@@ -17,7 +17,7 @@ QVariantMap Recording::whatOnlyRowKnows() const {
 
 void Recording::takeExtrasFromTrash(const Url &trashed) {
     takeExtras(MemoExtras::extrasInTrash(trashed));
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_needsFileNameUpdateUsingTitle = true;
     markChanged(Row);
 }

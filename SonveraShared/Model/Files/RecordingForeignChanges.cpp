@@ -52,7 +52,7 @@ void Recording::moveNotesBehindAddedSound(
     EditList editList;
     AddedSound added;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         editList = m_row.editList;
         added = std::exchange(m_addedSound, {});
     }

@@ -17,7 +17,7 @@
 #include <cmath>
 
 bool Recording::isHydrated() const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     return m_isHydrated;
 }
 
@@ -50,7 +50,7 @@ bool Recording::load(bool anew, Error *error) {
             dictionary = readNews(&problem);
         formerBookmarks = m_bookmarks.state().elements;
         isTranscriptionUnsaved = m_transcript.isUnsaved();
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         former = m_row;
     }
     if (download)
@@ -96,7 +96,7 @@ QVariantMap Recording::readNews(Error *error) {
     const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
     quint64 savedChanges = 0;
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         savedChanges = m_fileChanges.saved();
     }
     const Url url = currentURL();
@@ -114,13 +114,13 @@ QVariantMap Recording::readNews(Error *error) {
     News news = checkedNews(dictionary);
     news.savedChanges = savedChanges;
     news.fileNumber = number;
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_news = news;
     return dictionary;
 }
 
 void Recording::takeNews() {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     if (const auto news = std::exchange(m_news, {}))
         take(*news);
 }
@@ -141,7 +141,7 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
     if (isDate(reminder) && reminder.value<Date>().secondsSinceNow() > 0 &&
         !dictionary.value(reminderActiveKey).toBool()) {
         {
-            const std::lock_guard lock(monitor());
+            const std::lock_guard lock(m_valuesLock);
             markChanged(Row | File, reminderActiveKey);
         }
         MemoWork::fileOperationQueue()->async(
@@ -175,7 +175,7 @@ void Recording::noteUnreadableFile(const Url &url) {
     if (!isDate(date) || -date.value<Date>().secondsSinceNow() < secondsUntilComplete)
         return;
     // So that it isn't tried again until it changes.
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     m_row.fileModified = date.value<Date>();
     markChanged(Row);
 }

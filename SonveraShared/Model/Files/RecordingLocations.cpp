@@ -21,7 +21,7 @@ Url Recording::ubiquitousURL() const {
 
 Url Recording::currentURL() const {
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         if (m_currentURL)
             return m_currentURL;
     }
@@ -31,7 +31,7 @@ Url Recording::currentURL() const {
 void Recording::setCurrentURL(const Url &url) {
     const bool isUbiquitous = url && KT_isUbiquitous(url);
     {
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_currentURL = url;
         m_row.ubiquitous = isUbiquitous ? 1 : -1;
         markChanged(Row);
@@ -47,15 +47,17 @@ bool Recording::isCurrentURLUbiquitous() const {
     const qint64 found = inCloud && KT_fileExistsAtURLCoordinately(inCloud) ? 1
                          : local && KT_fileExistsAtURL(local)               ? -1
                                                                             : 0;
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     // A move may have ended since it was looked for, and knows better.
-    if (m_row.ubiquitous == 0 && found != 0)
-        loading().setCurrentURLUbiquitous(found == 1);
+    if (m_row.ubiquitous == 0 && found != 0) {
+        loading().m_row.ubiquitous = found;
+        loading().markChanged(Row);
+    }
     return m_row.ubiquitous == 1;
 }
 
 void Recording::setCurrentURLUbiquitous(bool isUbiquitous) {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     const qint64 state = isUbiquitous ? 1 : -1;
     if (std::exchange(m_row.ubiquitous, state) != state)
         markChanged(Row);
@@ -85,7 +87,7 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     {
         // Until it's there: whoever asks, or starts after a crash, looks where the file is.
-        const std::lock_guard lock(monitor());
+        const std::lock_guard lock(m_valuesLock);
         m_row.ubiquitous = 0;
         markChanged(Row);
     }
@@ -122,7 +124,7 @@ QStringList Recording::usedFileNames() const {
     QStringList names;
     for (const Url &url : usedURLs())
         names.append(url.lastPathComponent());
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     // Also while its folder can't be reached.
     if (!m_row.fileName.isEmpty())
         names.append(m_row.fileName);
@@ -131,7 +133,7 @@ QStringList Recording::usedFileNames() const {
 }
 
 QList<Url> Recording::usedURLs() const {
-    const std::lock_guard lock(monitor());
+    const std::lock_guard lock(m_valuesLock);
     QList<Url> urls;
     for (const SoundPart &part : m_row.editList)
         if (part.file)
