@@ -6,6 +6,8 @@
 #include <array>
 #include <functional>
 
+#include <openssl/evp.h>
+
 namespace {
 constexpr quint64 blockSize = 4 << 20;
 
@@ -21,6 +23,22 @@ bool readBlocks(const DiskFile &file, const std::function<void(const QByteArray 
     return true;
 }
 } // namespace
+
+Sha1::Sha1()
+    : m_context(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    EVP_DigestInit_ex(m_context.get(), EVP_sha1(), nullptr);
+}
+
+void Sha1::add(const QByteArray &bytes) {
+    EVP_DigestUpdate(m_context.get(), bytes.constData(), static_cast<size_t>(bytes.size()));
+}
+
+QByteArray Sha1::result() {
+    QByteArray digest(EVP_MAX_MD_SIZE, Qt::Uninitialized);
+    unsigned size = 0;
+    EVP_DigestFinal_ex(m_context.get(), reinterpret_cast<unsigned char *>(digest.data()), &size);
+    return digest.first(size);
+}
 
 QString dropboxContentHash(const DiskFile &file) {
     constexpr auto method = QCryptographicHash::Sha256;
@@ -58,7 +76,7 @@ QString quickXorHash(const DiskFile &file) {
 }
 
 QString sha1Hash(const DiskFile &file) {
-    QCryptographicHash whole(QCryptographicHash::Sha1);
-    const bool isRead = readBlocks(file, [&](const QByteArray &block) { whole.addData(block); });
+    Sha1 whole;
+    const bool isRead = readBlocks(file, [&](const QByteArray &block) { whole.add(block); });
     return isRead ? QString::fromLatin1(whole.result().toHex()) : QString();
 }

@@ -20,8 +20,10 @@ Error CloudStore::runSearch(const ServiceSearch &search, const Url &url,
         const auto page = search.fetchPage(*client, next, &error, step);
         if (progress->isCancelled())
             return cancelled;
-        if (!page)
+        if (!page) {
+            forgetRefusedLogin(error, url);
             return errorFromRefusal(error, url);
+        }
         next = page->next;
         const qint64 size = page->items.size();
         progress->setTotalUnitCount(

@@ -1,40 +1,65 @@
 #include "Sonvera/ServiceClients/Box/BoxPieceUpload.h"
 
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/ServiceClients/FileHashes.h"
 #include "Sonvera/ServiceClients/PieceUpload.h"
 
-#include <QCryptographicHash>
+#include <algorithm>
 
 namespace {
-/// Of a file's parts and, once all have been read in their order, of the whole.
+/// Of a file's parts, each of which is read while the one before is sent, and of the whole.
 class Digests {
 public:
-    explicit Digests(const DiskFile &source)
-        : m_source(source) {}
-
-    /// Null when the part can't be read.
-    QByteArray ofPart(qint64 offset, qint64 length, Error *error) {
-        QCryptographicHash part(QCryptographicHash::Sha1);
-        QByteArray bytes(1 << 20, Qt::Uninitialized);
-        for (const qint64 end = offset + length; offset < end; offset += bytes.size()) {
-            bytes.resize(std::min<qint64>(bytes.size(), end - offset));
-            if (!m_source.readAt(
-                    static_cast<quint64>(offset), bytes.data(), static_cast<size_t>(bytes.size()), error))
-                return {};
-            part.addData(bytes);
-            // A part that is sent again was read before.
-            if (offset == m_place) {
-                m_whole.addData(bytes);
-                m_place += bytes.size();
-            }
-        }
-        return part.result();
+    Digests(const DiskFile &source, qint64 size, qint64 partSize)
+        : m_source(source)
+        , m_size(static_cast<quint64>(size))
+        , m_partSize(static_cast<quint64>(partSize)) {
+        readNextPart();
     }
-    QByteArray ofWhole() const { return m_whole.result(); }
+    ~Digests() { m_queue->drain(); }
+
+    /// Null when it can't be read. Parts are asked for in their order, also several times.
+    QByteArray ofPart(qint64 offset, Error *error) {
+        m_queue->drain();
+        const qsizetype index = offset / static_cast<qint64>(m_partSize);
+        if (index >= m_parts.size()) {
+            fail(error, m_error);
+            return {};
+        }
+        if (index + 1 == m_parts.size())
+            readNextPart();
+        return m_parts.at(index);
+    }
+    /// After the last part.
+    QByteArray ofWhole() { return m_whole.result(); }
 
 private:
+    void readNextPart() {
+        const quint64 begin = static_cast<quint64>(m_parts.size()) * m_partSize;
+        const quint64 end = std::min(begin + m_partSize, m_size);
+        if (begin < end)
+            m_queue->async([this, begin, end] { readPart(begin, end); });
+    }
+    void readPart(quint64 begin, quint64 end) {
+        constexpr quint64 step = 1 << 20;
+        Sha1 part;
+        for (quint64 place = begin; place < end; place += step) {
+            const QByteArray bytes = m_source.readAt(place, std::min(step, end - place), &m_error);
+            if (bytes.isNull())
+                return;
+            part.add(bytes);
+            m_whole.add(bytes);
+        }
+        m_parts.append(part.result());
+    }
+
     const DiskFile &m_source;
-    QCryptographicHash m_whole{QCryptographicHash::Sha1};
-    qint64 m_place = 0;
+    const quint64 m_size, m_partSize;
+    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(QStringLiteral("digests"));
+    // The queue's while it has something to do.
+    Sha1 m_whole;
+    QList<QByteArray> m_parts;
+    Error m_error;
 };
 } // namespace
 
@@ -58,9 +83,9 @@ std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, c
         fail(error, Error::url(UrlError::CannotParseResponse));
         return std::nullopt;
     }
-    Digests digests(source);
+    Digests digests(source, size, partSize);
     const auto send = [&](qint64 offset, qint64 length, Error *reason) -> std::optional<qint64> {
-        const QByteArray SHA1 = digests.ofPart(offset, length, reason);
+        const QByteArray SHA1 = digests.ofPart(offset, reason);
         if (SHA1.isNull())
             return std::nullopt;
         const HttpBodyPiece content = {.file = source.lastingPath(),

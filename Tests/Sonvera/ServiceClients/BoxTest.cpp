@@ -3,7 +3,9 @@
 #include "Sonvera/ServiceClients/Box/BoxClient.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Settings/Defaults.h"
 #include "Tests/Support/CloudStoreFixture.h"
 
 #include <QTemporaryDir>
@@ -57,13 +59,13 @@ TEST_F(BoxTest, RenewsALoginOnceForCallsAndTransfers) {
         server->requests();
         std::atomic<int> successes = 0;
         const auto queue = DispatchQueue::concurrent("calls");
-        for (int index = 0; index < 2; ++index) {
-            queue->async([&] { successes += store->contentsAtURL(file).toByteArray() == "contents"; });
+        constexpr int uploads = 10;
+        for (int index = 0; index < uploads; ++index)
             queue->async([&, index] { successes += bool(create(at(QString::number(index)), "x")); });
-        }
-        queue->async([&] { successes += createFolder(at("folder", true)) ? 1 : 0; });
+        queue->async([&] { successes += store->contentsAtURL(file).toByteArray() == "contents"; });
+        queue->async([&] { successes += bool(createFolder(at("folder", true))); });
         queue->drain();
-        EXPECT_EQ(successes, 5);
+        EXPECT_EQ(successes, uploads + 2);
         EXPECT_EQ(server->requests("oauth2/token").size(), 1);
 
         // Nor does an upload begin with a token that is known to have ended.
@@ -219,6 +221,27 @@ TEST_F(BoxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
     });
 }
 
+TEST_F(BoxTest, SendsNoBrokenOffUploadTwice) {
+    using Manager = KTNSURLSessionRestorationManager;
+    const QString journalKey = "KTNSURLDownloadJournal";
+    QVariantMap journal;
+    // What is on the disk while the file is being sent.
+    Manager::setTaskStartingHandler(
+        [&](const BackgroundTransfer &) { journal = Defaults::standard().map(journalKey); });
+    offMainThread([&] { EXPECT_TRUE(create(at("file"), "x")); });
+    Manager::setTaskStartingHandler({});
+    ASSERT_EQ(journal.size(), 1);
+    Defaults::standard().set(journalKey, journal);
+    server->requests();
+    bool hasEnded = false;
+    const auto transfer =
+        Manager::restorationManagerWithSessionIdentifier(journal.firstKey(), [&] { hasEnded = true; });
+    ASSERT_TRUE(transfer);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 30));
+    EXPECT_TRUE(transfer->progress()->error());
+    EXPECT_TRUE(server->requests().isEmpty());
+}
+
 TEST_F(BoxTest, SendsNamesThatWouldEndAHeader) {
     const QString name = "a \"b\"; c=\"d\"\r\nX: é";
     offMainThread([&] {
@@ -317,6 +340,10 @@ TEST_F(BoxTest, FindsItemsPageByPage) {
         Error error;
         find(root, "memo", {}, {}, &error);
         EXPECT_TRUE(error.is(CloudClientErrorDomain, 403));
+        server->control("expire");
+        server->control("revoke");
+        find(root, "memo", {}, {}, &error);
+        EXPECT_FALSE(accounts.login("ann"));
     });
 }
 } // namespace
