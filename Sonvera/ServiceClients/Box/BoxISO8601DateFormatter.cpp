@@ -29,7 +29,8 @@ public:
         if (m_place == m_text.size() || isBlank())
             return false;
         if (take('T')) {
-            result = {m_today.year(), m_today.month(), m_today.day()};
+            const QDate day = today();
+            result = {day.year(), day.month(), day.day()};
             return isDigit() && readTime();
         }
         int hyphens = 0;
@@ -93,8 +94,10 @@ private:
         return number.digits > 0 ? number.value : otherwise;
     }
 
-    int century() const { return m_today.year() / 100 * 100; }
-    int decade() const { return m_today.year() / 10 * 10; }
+    /// Only for short forms: finding it takes longer than reading a whole date.
+    static QDate today() { return Date::now().toDateTime().date(); }
+    static int century() { return today().year() / 100 * 100; }
+    static int decade() { return today().year() / 10 * 10; }
 
     bool setDate(int year, int month, int day) {
         result = {year, month, day};
@@ -119,7 +122,6 @@ private:
     }
 
     bool readDate(int hyphens, Number number) {
-        const int year = m_today.year();
         const int value = number.value;
         const bool isTwo = number.digits == 2 || (number.digits == 1 && !m_isStrict);
         if (hyphens == 0)
@@ -142,9 +144,9 @@ private:
             return setDate(century() + value / 100, value % 100, day);
         }
         if (number.digits == 4 && hyphens == 2)
-            return setDate(year, value / 100, value % 100);
+            return setDate(today().year(), value / 100, value % 100);
         if (number.digits == 3 && (m_isStrict || hyphens <= 2))
-            return setDay(year, value, true);
+            return setDay(today().year(), value, true);
         if (number.digits == 1 && hyphens == 1 && m_isStrict) {
             take('-');
             return take('W') && readWeek(decade() + value);
@@ -152,8 +154,8 @@ private:
         if (isTwo && hyphens == 1)
             return setDate((number.digits == 1 ? decade() : century()) + value, readNext(1, 2), 1);
         if (number.digits == 2 && hyphens == 2)
-            return setDate(year, value, readNext(1, 2));
-        return number.digits == 2 && hyphens == 3 && setDate(year, m_today.month(), value);
+            return setDate(today().year(), value, readNext(1, 2));
+        return number.digits == 2 && hyphens == 3 && setDate(today().year(), today().month(), value);
     }
 
     bool readAfterYear(int year) {
@@ -183,7 +185,7 @@ private:
             return readWeek(year);
         if (!hasHyphen || !isDigit()) {
             m_place = end;
-            return setDate(number * 100 + m_today.year() % 100, 1, 1);
+            return setDate(number * 100 + today().year() % 100, 1, 1);
         }
         const Number rest = readNumber(4);
         if (rest.digits == 4)
@@ -194,7 +196,7 @@ private:
     }
 
     bool readWeekOfThisYear(int hyphens) {
-        const int year = m_today.year();
+        const int year = today().year();
         if (next() != '-')
             return hyphens == 1 && readWeek(year);
         ++m_place;
@@ -248,7 +250,6 @@ private:
     const QByteArray m_text;
     const bool m_isStrict;
     const QChar m_separator;
-    const QDate m_today = Date::now().toDateTime().date();
     qsizetype m_begin = 0, m_place = 0;
 };
 

@@ -26,9 +26,10 @@ public:
             fail(error, m_error);
             return {};
         }
+        const QByteArray part = m_parts.at(index);
         if (index + 1 == m_parts.size())
             readNextPart();
-        return m_parts.at(index);
+        return part;
     }
     /// After the last part.
     QByteArray ofWhole() { return m_whole.result(); }
