@@ -31,16 +31,35 @@ QVariantMap fieldsOf(const BoxItem &item) {
     return fields;
 }
 
-CloudClient::Page pageOf(const BoxCollection &answer, qint64 offset) {
+/// What an answer tells of one item. One that names none fails: it doesn't say that there is none.
+template <typename Item>
+QVariantMap itemIn(const std::optional<Item> &answer, Error *error) {
+    if (answer && !answer->modelID().isEmpty() && (answer->type() == u"file" || answer->type() == u"folder"))
+        return fieldsOf(*answer);
+    if (answer)
+        fail(error, Error::url(UrlError::CannotParseResponse));
+    return {};
+}
+
+/// The same of a page.
+std::optional<CloudClient::Page> pageIn(
+    const std::optional<BoxCollection> &answer, qint64 offset, qint64 limit, Error *error) {
+    if (!answer)
+        return std::nullopt;
+    const auto total = answer->totalCount();
+    if (!total || !isList(answer->rawResponseJSON().value(QStringLiteral("entries")))) {
+        fail(error, Error::url(UrlError::CannotParseResponse));
+        return std::nullopt;
+    }
     CloudClient::Page page;
-    for (qsizetype index = 0; index < answer.numberOfEntries(); ++index)
-        if (const auto model = answer.modelAtIndex(index))
+    for (qsizetype index = 0; index < answer->numberOfEntries(); ++index)
+        if (const auto model = answer->modelAtIndex(index))
             if (const auto *const item = dynamic_cast<const BoxItem *>(model.get()))
                 page.items.append(fieldsOf(*item));
     // The service may take less for a page than it is asked for, and leave out items that it doesn't show.
-    const qint64 length = answer.rawResponseJSON().value(QStringLiteral("limit")).toLongLong();
-    const qint64 next = offset + std::max<qint64>(length, answer.numberOfEntries());
-    if (next > offset && static_cast<double>(next) < answer.totalCount().value_or(0))
+    const qint64 length = answer->rawResponseJSON().value(QStringLiteral("limit")).toLongLong();
+    const qint64 next = offset + std::max<qint64>(std::min(length, limit), answer->numberOfEntries());
+    if (next > offset && static_cast<double>(next) < *total)
         page.next = QString::number(next);
     return page;
 }
@@ -78,7 +97,7 @@ QVariantMap BoxClient::information(const QString &item, Error *error, const Prog
             return managerOf(item).infoWithID(numberIn(item), {}, success, failure);
         },
         error, progress);
-    return answer ? fieldsOf(*answer) : QVariantMap();
+    return itemIn(answer, error);
 }
 
 std::optional<CloudClient::Items> BoxClient::children(
@@ -92,11 +111,11 @@ std::optional<CloudClient::Items> BoxClient::children(
                     folder, pageBuilder(itemFields, mostListed, next), success, failure);
             },
             error, progress);
-        if (!answer)
+        const auto page = pageIn(answer, next.toLongLong(), mostListed, error);
+        if (!page)
             return std::nullopt;
-        const Page page = pageOf(*answer, next.toLongLong());
-        items += page.items;
-        next = page.next;
+        items += page->items;
+        next = page->next;
     } while (!next.isNull());
     return items;
 }
@@ -111,11 +130,9 @@ std::optional<CloudClient::Page> BoxClient::search(
                 search, pageBuilder(itemFields + ",path_collection", mostFound, next), success, failure);
         },
         error, progress);
-    if (!answer)
-        return std::nullopt;
-    Page page = pageOf(*answer, next.toLongLong());
-    if (page.next.toLongLong() > lastFound)
-        page.next = QString();
+    auto page = pageIn(answer, next.toLongLong(), mostFound, error);
+    if (page && page->next.toLongLong() > lastFound)
+        page->next = QString();
     return page;
 }
 
@@ -126,7 +143,7 @@ QVariantMap BoxClient::createFolder(const CloudItem &folder, Error *error, const
                 builderFor<BoxFoldersRequestBuilder>(folder), success, failure);
         },
         error, progress);
-    return answer ? fieldsOf(*answer) : QVariantMap();
+    return itemIn(answer, error);
 }
 
 QVariantMap BoxClient::copy(
@@ -137,7 +154,7 @@ QVariantMap BoxClient::copy(
                 numberIn(item), builderFor<BoxItemsRequestBuilder>(to), success, failure);
         },
         error, progress);
-    return answer ? fieldsOf(*answer) : QVariantMap();
+    return itemIn(answer, error);
 }
 
 QVariantMap BoxClient::change(
@@ -148,7 +165,7 @@ QVariantMap BoxClient::change(
                 numberIn(item), builderFor<BoxItemsRequestBuilder>(to), success, failure);
         },
         error, progress);
-    return answer ? fieldsOf(*answer) : QVariantMap();
+    return itemIn(answer, error);
 }
 
 bool BoxClient::remove(const QString &item, Error *error, const Progress &progress) {
@@ -177,19 +194,20 @@ bool BoxClient::download(
         .has_value();
 }
 
-std::optional<BoxFile> BoxClient::send(const CloudUpload &upload, const DiskFile &source,
+QVariantMap BoxClient::send(const CloudUpload &upload, const DiskFile &source,
     const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress) {
     const quint64 size = source.size();
     if (size > largestSingleUpload)
-        return uploadInPieces(*m_calls, source, upload.replacing, builder, error, progress);
+        return itemIn(uploadInPieces(*m_calls, source, upload.replacing, builder, error, progress), error);
     const BoxFileContents contents = {{.file = source.lastingPath(), .length = size}, upload.mimeType};
-    return m_calls->transfer<BoxFile>(
+    const auto answer = m_calls->transfer<BoxFile>(
         [&](const auto &success) {
             return upload.replacing.isNull()
                        ? m_calls->files().uploadFile(contents, builder, success)
                        : m_calls->files().overwriteFileWithID(upload.replacing, contents, builder, success);
         },
         0, error, progress);
+    return itemIn(answer, error);
 }
 
 QVariantMap BoxClient::arrivedFile(
@@ -213,25 +231,20 @@ QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Pro
     auto builder = builderFor<BoxFilesRequestBuilder>(upload.item);
     builder.contentCreatedAt = upload.item.creationDate;
     builder.contentModifiedAt = upload.item.modificationDate;
-    Error reason;
-    auto file = send(upload, source, builder, &reason, progress);
-    // A session ends with the file, but it may end before.
-    const bool hasSessionEnded =
-        source.size() > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
-    if (hasSessionEnded || mayBeDone(reason)) {
+    for (bool isFirst = true;; isFirst = false) {
+        Error reason;
+        QVariantMap file = send(upload, source, builder, &reason, progress);
+        // A session ends with the file, but it may end before.
+        const bool hasSessionEnded =
+            source.size() > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
         // The file may have arrived, and only the answer was lost.
-        const QVariantMap there = arrivedFile(upload, source, progress);
-        if (!there.isEmpty())
-            return there;
+        if (hasSessionEnded || mayBeDone(reason))
+            file = arrivedFile(upload, source, progress);
+        if (!file.isEmpty())
+            return file;
+        if (!hasSessionEnded || !isFirst) {
+            fail(error, reason);
+            return {};
+        }
     }
-    if (hasSessionEnded) {
-        reason = {};
-        file = send(upload, source, builder, &reason, progress);
-    }
-    if (!reason && file->modelID().isEmpty())
-        reason = Error::url(UrlError::CannotParseResponse);
-    if (!reason)
-        return fieldsOf(*file);
-    fail(error, reason);
-    return {};
 }

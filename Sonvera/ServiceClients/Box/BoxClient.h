@@ -40,7 +40,7 @@ protected:
 private:
     /// By the kind in its name.
     const BoxItemsResourceManager &managerOf(const QString &item) const;
-    std::optional<BoxFile> send(const CloudUpload &upload, const DiskFile &source,
+    QVariantMap send(const CloudUpload &upload, const DiskFile &source,
         const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress);
     /// What stands at the upload's place, if it has the same contents.
     QVariantMap arrivedFile(const CloudUpload &upload, const DiskFile &source, const Progress &progress);

@@ -104,11 +104,16 @@ std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, c
         return offset + length;
     };
     std::optional<BoxFile> file;
-    if (PieceUpload{size, partSize, send}.run(error, progress)) {
-        commit.SHA1 = digests.ofWhole();
+    // The list of all parts goes up like one more: a failure that passes shouldn't cost the whole file.
+    const auto sendCommit = [&](qint64, qint64 length, Error *reason) -> std::optional<qint64> {
         file = calls.transfer<BoxFile>(
             [&](const auto &success) { return calls.files().commitUploadSession(commit, success); }, size,
-            error, progress);
+            reason, progress);
+        return file ? std::optional(length) : std::nullopt;
+    };
+    if (PieceUpload{size, partSize, send}.run(error, progress)) {
+        commit.SHA1 = digests.ofWhole();
+        PieceUpload{1, 1, sendCommit}.run(error, progress);
     }
     if (!file)
         calls.files().abortUploadSession(commit.sessionID);

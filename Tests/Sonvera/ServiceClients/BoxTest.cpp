@@ -5,7 +5,6 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Settings/Defaults.h"
 #include "Tests/Support/CloudStoreFixture.h"
 
 #include <QTemporaryDir>
@@ -141,6 +140,43 @@ TEST_F(BoxTest, FindsWhatIsFarDownInAList) {
     });
 }
 
+TEST_F(BoxTest, TakesNoStrangeAnswerForNothing) {
+    offMainThread([&] {
+        const Url file = create(at("file"), "x"), folder = createFolder(at("folder", true));
+        const QVariantMap noType = {{"id", "1"}, {"name", "file"}};
+        const struct {
+            const char *description;
+            QString on;
+            QVariantMap answer;
+            std::function<bool(Error *)> call;
+        } cases[] = {
+            {"no list", "folders/0/items", {{"total_count", 1}},
+                [&](Error *error) { return store->contentsOfDirectoryAtURL(root, error).has_value(); }},
+            {"a list of unknown length", "folders/0/items", {{"entries", QVariantList()}},
+                [&](Error *error) { return store->contentsOfDirectoryAtURL(root, error).has_value(); }},
+            {"a list before an upload", "folders/0/items", {},
+                [&](Error *error) { return bool(create(at("file"), "y", error)); }},
+            {"no item", "files/", {},
+                [&](Error *error) { return !store->attributesOfItemAtURL(file, error).isEmpty(); }},
+            {"an item of no kind", "folders/", noType,
+                [&](Error *error) { return store->removeItemAtURL(folder, error); }},
+            {"a new folder without a number", "folders", {{"type", "folder"}},
+                [&](Error *error) {
+                    return bool(store->urlForCreatingDirectoryAtURL(at("new", true), false, {}, error));
+                }},
+        };
+        for (const auto &c : cases) {
+            SCOPED_TRACE(c.description);
+            server->control("fault", {{"on", api + c.on}, {"status", 200}, {"body", c.answer}});
+            Error error;
+            EXPECT_FALSE(c.call(&error));
+            EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::CannotParseResponse))
+                << error.localizedDescription().toStdString();
+        }
+        EXPECT_EQ(store->contentsAtURL(file).toByteArray(), "x");
+    });
+}
+
 TEST_F(BoxTest, KeepsAFileUntilAnotherHasCome) {
     QTemporaryDir folder;
     const QString path = folder.filePath("file");
@@ -186,15 +222,17 @@ TEST_F(BoxTest, SendsLargeFilesInParts) {
         server->control("fault", {{"on", sessions}, {"status", 500}});
         server->control("fault", {{"on", sessions + "S1/commit"}, {"status", 202},
                                      {"headers", QVariantMap{{"Retry-After", "0"}}}});
+        server->control("fault", {{"on", sessions + "S1/commit"}, {"status", 500}});
         const Url file = send({{FileAttribute::modificationDate, date}});
         EXPECT_TRUE(store->contentsAtURL(file).view() == contents);
         EXPECT_EQ(store->attributesOfItemAtURL(file).value(FileAttribute::modificationDate), date);
         EXPECT_EQ(server->requests(sessions).filter("PUT").size(), 2 + 6);
 
-        // A new version, in a session that ends early.
+        // A new version, in a session that ends early, and in one whose last answer is lost.
         contents[0] = 'b';
         ASSERT_TRUE(FileManager::defaultManager().writeFile(contents, path));
         server->control("fault", {{"on", sessions}, {"status", 404}});
+        server->control("fault", {{"on", sessions + "S3/commit"}, {"lost", true}});
         EXPECT_EQ(send({{KTNSFileVersion, "1"}}), file);
         EXPECT_TRUE(store->contentsAtURL(file).view() == contents);
 
@@ -223,19 +261,21 @@ TEST_F(BoxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
 
 TEST_F(BoxTest, SendsNoBrokenOffUploadTwice) {
     using Manager = KTNSURLSessionRestorationManager;
-    const QString journalKey = "KTNSURLDownloadJournal";
-    QVariantMap journal;
+    QString identifier;
+    std::optional<TransferJournal::Entry> entry;
     // What is on the disk while the file is being sent.
-    Manager::setTaskStartingHandler(
-        [&](const BackgroundTransfer &) { journal = Defaults::standard().map(journalKey); });
+    Manager::setTaskStartingHandler([&](const BackgroundTransfer &) {
+        identifier = TransferJournal::identifiers().value(0);
+        entry = TransferJournal::takeOnce(identifier);
+    });
     offMainThread([&] { EXPECT_TRUE(create(at("file"), "x")); });
     Manager::setTaskStartingHandler({});
-    ASSERT_EQ(journal.size(), 1);
-    Defaults::standard().set(journalKey, journal);
+    ASSERT_TRUE(entry);
+    TransferJournal::add(identifier, *entry);
     server->requests();
     bool hasEnded = false;
     const auto transfer =
-        Manager::restorationManagerWithSessionIdentifier(journal.firstKey(), [&] { hasEnded = true; });
+        Manager::restorationManagerWithSessionIdentifier(identifier, [&] { hasEnded = true; });
     ASSERT_TRUE(transfer);
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 30));
     EXPECT_TRUE(transfer->progress()->error());
