@@ -3,10 +3,10 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Formats/PropertyList.h"
-#include "Platform/Settings/Defaults.h"
 #include "Sonvera/ServiceClients/DropboxClient.h"
 #include "Tests/Support/CloudStoreFixture.h"
+
+#include <QDir>
 
 #include <csignal>
 #include <thread>
@@ -37,8 +37,10 @@ TEST(InterruptedUploadTest, EndsWithAnErrorAtTheNextLaunch) {
     };
     EXPECT_EXIT(upload(), testing::KilledBySignal(SIGKILL), "");
 
-    const QByteArray stored =
-        PropertyList::write(Defaults::standard().dictionary(), PropertyList::Format::Xml);
+    QByteArray stored;
+    const QDir notes(Containers::library() + "/Transfers");
+    for (const QString &name : notes.entryList(QDir::Files))
+        stored += FileManager::defaultManager().contentsOfFile(notes.filePath(name));
     EXPECT_TRUE(stored.contains("memo.m4a"));
     EXPECT_FALSE(stored.contains("credential"));
     bool isRestored = false;
