@@ -327,7 +327,7 @@ QString Editor::titleForFooter(TableView *, int section) {
 
 int Editor::heightForRow(TableView *table, const IndexPath &path) {
     if (path.section == TypeSection && showsTypeSegments())
-        return m_segments->segments->sizeHint().height();
+        return SegmentsCell::Height;
     const int height = KTUITableViewOrientable::heightForRow(table, path);
     const bool hasNote = !m_user->note().isEmpty() && path == indexPathOf(m_user);
     return height + (hasNote ? NoteHeight : 0);

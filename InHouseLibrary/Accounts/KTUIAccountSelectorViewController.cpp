@@ -109,6 +109,15 @@ void Selector::showAccounts() {
         setValues(shown);
     else
         reload();
+    if (isViewLoaded())
+        updateNavigationItemsForCurrentState();
+}
+
+std::shared_ptr<BarButtonItem> Selector::rightBarButtonItemForCurrentState() {
+    // The row that adds the first account is always there.
+    return canAddValues() && values().isEmpty() && !isEditing()
+               ? nullptr
+               : KTUIValueSelectorController::rightBarButtonItemForCurrentState();
 }
 
 QList<KTACAccount::Pointer> Selector::displayedAccountList() const {

@@ -58,6 +58,7 @@ protected:
     void setSectionForBonjourList(int section);
     virtual bool showsDiscoveredServices() const { return !isEditing(); }
     bool showsAddRow() const override;
+    std::shared_ptr<BarButtonItem> rightBarButtonItemForCurrentState() override;
     std::shared_ptr<ViewController> presentEditorForValue(qsizetype index) override;
 
 private:

@@ -229,7 +229,7 @@ QString Selector::titleForFooter(TableView *, int section) {
 }
 
 int Selector::heightForRow(TableView *table, const IndexPath &path) {
-    return rowAt(path) == Row::Segments ? m_segments->segments->sizeHint().height()
+    return rowAt(path) == Row::Segments ? SegmentsCell::Height
                                         : KTUIAccountSelectorViewController::heightForRow(table, path);
 }
 

@@ -20,6 +20,10 @@ struct SendRequest {
     QString body = {};
     /// The identifier of the one that an earlier run has made for the items.
     QString note = {};
+    /// The archive of the items that an earlier run has begun to send, and its name there. It isn't packed
+    /// anew.
+    Url packedArchive = {};
+    QString archiveName = {};
 };
 
 class KTUISendSelectorViewController;

@@ -13,6 +13,7 @@
 
 namespace {
 using Selector = KTUISendSelectorViewController;
+const QString extension = QStringLiteral("zip");
 
 /// The archive, as the one thing that is sent. Its file goes with it.
 class ArchiveItem : public SendItem {
@@ -23,12 +24,17 @@ public:
         m_encryption = request.destination.encryptionType == SendEncryptionAES256
                            ? KTNSFileManagerZipEncryptionTypeAES256
                            : KTNSFileManagerZipEncryptionTypeTraditional;
-        m_name = m_items.isEmpty() ? QString() : m_items.first()->name();
+        m_name = request.archiveName;
+        m_isPacked = bool(request.packedArchive);
+        if (m_name.isEmpty() && !m_items.isEmpty())
+            m_name = m_items.first()->name();
         if (m_name.isEmpty())
             m_name = QStringLiteral("Archive");
         // What a crash leaves there goes once the transfers that it has cut off have ended.
-        m_archive = KTNSFileManager::tempFileURLWithFolderName(
-            KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, QStringLiteral("zip"));
+        m_archive = m_isPacked ? request.packedArchive
+                               : KTNSFileManager::tempFileURLWithFolderName(
+                                     KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, extension);
+        m_account = request.account;
     }
     ~ArchiveItem() override { FileManager::defaultManager().removeItem(m_archive.path()); }
 
@@ -37,6 +43,15 @@ public:
     Contents contents(const KTNSProgress::Pointer &, Error *) override {
         return {m_name, {{m_archive, {}}}, nullptr};
     }
+    void willSend(const QString &name) override {
+        for (const auto &item : std::as_const(m_items))
+            item->willSend(name);
+    }
+    void willJoinNote(const QString &identifier) override {
+        for (const auto &item : std::as_const(m_items))
+            item->willJoinNote(identifier);
+    }
+    bool isResumed() const override { return m_isPacked; }
     void didSend(bool hasArrived) override { tell(hasArrived); }
     void tell(bool hasArrived) {
         for (const auto &item : std::exchange(m_items, {}))
@@ -45,6 +60,17 @@ public:
 
     /// Not for the main thread.
     bool pack(const KTNSProgress::Pointer &progress, Error *error) {
+        const QString destination =
+            m_account ? Selector::sendURLString({.addresses = m_account->identifier(),
+                            .password = m_password,
+                            .encryptionType = m_encryption == KTNSFileManagerZipEncryptionTypeAES256
+                                                  ? SendEncryptionAES256
+                                                  : SendEncryptionTraditional})
+                      : QString();
+        for (const auto &item : std::as_const(m_items))
+            item->didQueue(destination, m_archive.lastPathComponent());
+        if (m_isPacked)
+            return true;
         const auto archive = KTNSFileManagerZip::managerForArchiveAtURL(m_archive);
         const Url root =
             Url::fromString(QStringLiteral("zip://:") +
@@ -84,8 +110,11 @@ private:
 
     QList<SendItem::Pointer> m_items;
     QString m_name, m_password;
+    /// Null for a mail.
+    KTACAccount::Pointer m_account;
     int m_encryption = 0;
     Url m_archive;
+    bool m_isPacked = false;
 };
 } // namespace
 

@@ -4,7 +4,6 @@
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
 
-class KTACAccount;
 class KTNSProgress;
 
 /// Something that is sent as a whole: it has one name, and as many files as there are when its turn comes.
@@ -15,6 +14,8 @@ public:
         Url url;
         /// Comes between the item's name and the file's extension.
         QString suffix;
+        /// What an earlier run has sent in its place, if that is still here.
+        Url earlier = {};
     };
     struct Contents {
         /// Without an extension. The run makes it safe, and numbers it where another item has it.
@@ -37,14 +38,16 @@ public:
 
     // While it is sent to an account, off the main thread.
 
-    /// It waits for its turn. Doesn't come for what goes in an archive.
-    virtual void didQueue(const KTACAccount & /*account*/) {}
-    /// The name that its files go under.
+    /// It waits for its turn. The destination is a text like the default one's, and null where it can't be
+    /// kept. An archive that it goes into is named by its file among those of the transfers.
+    virtual void didQueue(const QString & /*destination*/, const QString & /*archive*/) {}
+    /// The name that its files go under, or the archive with them.
     virtual void willSend(const QString & /*name*/) {}
     /// Its files go into the note with this identifier. Comes before any item is sent.
     virtual void willJoinNote(const QString & /*identifier*/) {}
     /// Whether an earlier run may have sent some of the files. One that is there already then counts, if
-    /// every byte is the same; otherwise the item takes another name.
+    /// every byte is the same. What that run has sent else makes room. Where others have the name, the item
+    /// takes another.
     virtual bool isResumed() const { return false; }
     /// Once, at the end. True only if every file is whole on the server: never for a mail.
     virtual void didSend(bool /*hasArrived*/) {}

@@ -72,8 +72,10 @@ SendRun::SendRun(
     , m_mayAsk(mayAskUser) {}
 
 void SendRun::run() {
+    const QString destination =
+        KTUISendSelectorViewController::sendURLString({.addresses = m_account->identifier()});
     for (const auto &item : m_request.items)
-        item->didQueue(*m_account);
+        item->didQueue(destination, {});
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
@@ -234,12 +236,16 @@ bool SendRun::lookFor(
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
         const Url url = urlFor(names[i]);
-        const auto likeness =
-            store->fileExistsAtURL(url) ? std::optional(likenessOf(*store, url, files[i].url)) : std::nullopt;
+        const bool exists = store->fileExistsAtURL(url);
+        const Likeness likeness = exists ? likenessOf(*store, url, files[i].url) : Likeness::Other;
+        const bool isOurs =
+            likeness != Likeness::Other ||
+            (exists && files[i].earlier && likenessOf(*store, url, files[i].earlier) != Likeness::Other);
+        const bool isThere = likeness == Likeness::Same;
         // All that a broken upload has left comes again with the whole file.
-        if (likeness == Likeness::Other || (likeness == Likeness::Beginning && !store->removeItemAtURL(url)))
+        if (exists && !isThere && !(isOurs && store->removeItemAtURL(url)))
             return false;
-        *areThere << (likeness == Likeness::Same);
+        *areThere << isThere;
     }
     return true;
 }

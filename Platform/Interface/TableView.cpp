@@ -193,6 +193,7 @@ void TableView::configure(TableViewCell *cell, const IndexPath &path) {
 void TableView::placeCell(TableViewCell *cell) {
     QRect place = rectForRow(cell->m_path);
     place.translate(m_gestures->displacement(cell->m_path) + QPoint(0, m_offsets.value(cell)));
+    place += cell->m_overhang;
     if (cell->geometry() != place)
         cell->setGeometry(place);
 }

@@ -75,6 +75,8 @@ public:
     void setFilled(bool isFilled);
     /// No card or ground of its own.
     void setGroundHidden(bool isHidden);
+    /// How far it reaches beyond its row: a control that fills the row has its ring there.
+    void setOverhang(const QMargins &overhang) { m_overhang = overhang; }
     /// A cell that is being edited (a picker open for it, say) is neither reused nor taken away. One with the
     /// focus or a running drag inside isn't either, without asking.
     bool isKept() const { return m_isKept; }
@@ -138,6 +140,7 @@ private:
     QAccessible::Role m_accessibleRole = QAccessible::ListItem;
     EditingStyle m_editingStyle = EditingStyle::None;
     int m_indentation = 0;
+    QMargins m_overhang;
     bool m_isMarked = false, m_isRed = false, m_isFilled = false, m_isGroundHidden = false, m_isKept = false;
     bool m_isSelected = false, m_isHighlighted = false, m_isEditing = false, m_isCurrent = false;
     bool m_isFirst = false, m_isLast = false, m_canMove = false, m_needsReload = false, m_indents = true;

@@ -34,28 +34,42 @@ KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudio
 
 void MemoSending::resume(
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller) {
-    const auto store = KTACAccountStore::sharedStore();
     struct Run {
+        SendRequest request;
         Memos memos;
-        QList<SendItem::Pointer> items;
     };
-    // By account and note.
-    QHash<std::pair<QString, QString>, Run> runs;
+    // Each archive, and all that goes to one account, or into one note there, as it is.
+    QMap<QString, Run> runs;
     for (const PendingSends::Entry &entry : PendingSends::all()) {
+        SendDestination destination;
+        // Its password may be readable at the next start.
+        if (!Selector::extractFromSendURLString(entry.destination, &destination))
+            continue;
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
-        if (!memo || !store->accountWithIdentifier(entry.account)) {
+        const auto account = Selector::accountForServerIdentifier(destination.addresses);
+        if (!memo || !account) {
             PendingSends::remove(entry);
             continue;
         }
-        Run &run = runs[{entry.account, entry.note}];
+        const auto item = make<SentMemo>(coordinator, memo, entry);
+        if (entry.hasArrived) {
+            item->mark();
+            continue;
+        }
+        Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier() + u'\n' + entry.note];
         run.memos << memo;
-        run.items << make<SentMemo>(coordinator, memo, entry);
+        run.request.items << item;
+        if (run.memos.size() > 1)
+            continue;
+        run.request.account = account;
+        run.request.destination = destination;
+        run.request.body = QStringLiteral("");
+        run.request.note = entry.note;
+        if (entry.isInArchive && !entry.name.isEmpty()) {
+            run.request.packedArchive = PendingSends::copyOf(entry);
+            run.request.archiveName = entry.name;
+        }
     }
-    for (auto run = runs.cbegin(); run != runs.cend(); ++run)
-        followMemos(
-            run->memos, Selector::sendToServer({.account = store->accountWithIdentifier(run.key().first),
-                                                   .items = run->items,
-                                                   .body = QStringLiteral(""),
-                                                   .note = run.key().second},
-                            controller));
+    for (const Run &run : std::as_const(runs))
+        followMemos(run.memos, Selector::send(run.request, controller));
 }

@@ -1,21 +1,34 @@
 #include "Sonvera/Sending/PendingSends.h"
 
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
+#include "Platform/Files/FileManager.h"
+
+#include <filesystem>
 
 namespace {
 const WorkNotes notes(QStringLiteral("Sends"));
+const QString memoKey = QStringLiteral("Memo"), destinationKey = QStringLiteral("Destination"),
+              nameKey = QStringLiteral("Name"), copyKey = QStringLiteral("Copy"),
+              archiveKey = QStringLiteral("IsInArchive"), stateKey = QStringLiteral("State"),
+              arrivedKey = QStringLiteral("HasArrived"), noteKey = QStringLiteral("Note");
 
-/// A memo can be on its way to several accounts.
+/// A memo can be on its way to several places.
 QString keyOf(const PendingSends::Entry &entry) {
-    return entry.memo + u'\n' + entry.account;
+    return entry.memo + u'\n' + entry.destination;
+}
+
+Url placeOfCopy(const QString &name, bool isKept) {
+    return KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
+        isKept ? QStringLiteral("Sent-") + name : name);
 }
 } // namespace
 
 void PendingSends::write(const Entry &entry) {
     notes.write(
-        keyOf(entry), {{QStringLiteral("Memo"), entry.memo}, {QStringLiteral("Account"), entry.account},
-                          {QStringLiteral("Name"), entry.name}, {QStringLiteral("Copy"), entry.copyName},
-                          {QStringLiteral("Note"), entry.note}});
+        keyOf(entry), {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
+                          {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
+                          {arrivedKey, entry.hasArrived}, {noteKey, entry.note}});
 }
 
 void PendingSends::remove(const Entry &entry) {
@@ -26,9 +39,27 @@ QList<PendingSends::Entry> PendingSends::all() {
     QList<Entry> entries;
     for (const QString &key : notes.keys()) {
         const QVariantMap values = notes.read(key);
-        entries << Entry{values[QStringLiteral("Memo")].toString(),
-            values[QStringLiteral("Account")].toString(), values[QStringLiteral("Name")].toString(),
-            values[QStringLiteral("Copy")].toString(), values[QStringLiteral("Note")].toString()};
+        entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
+            values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
+            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[noteKey].toString()};
     }
     return entries;
+}
+
+void PendingSends::keepCopy(const QString &copyName) {
+    std::error_code error;
+    std::filesystem::create_hard_link(placeOfCopy(copyName, false).path().toStdString(),
+        placeOfCopy(copyName, true).path().toStdString(), error);
+}
+
+Url PendingSends::copyOf(const Entry &entry) {
+    FileManager &files = FileManager::defaultManager();
+    for (const bool isKept : {true, false}) {
+        const Url copy = placeOfCopy(entry.copyName, isKept);
+        if (!entry.copyName.isEmpty() && files.fileExists(copy.path()) &&
+            files.setAttributes(
+                {{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, copy.path()))
+            return copy;
+    }
+    return {};
 }

@@ -1,19 +1,24 @@
 #pragma once
 
-#include <QList>
-#include <QString>
+#include "Platform/Kernel/Url.h"
 
-class Url;
+#include <QList>
 
 /// Which memos are on their way to storage accounts, on record until their end: the next start goes on with
 /// what the program's end has cut off. From any thread.
 namespace PendingSends {
 struct Entry {
-    QString memo, account;
-    /// Its files' name there; null while it waits for its turn.
+    /// The memo's identifier, and a text like that of the default destination.
+    QString memo, destination;
+    /// What its files are called there, or the archive with them; empty while it waits for its turn.
     QString name = {};
-    /// What is sent in the place of the memo's file.
+    /// What is sent: a copy of the memo's file, or the archive.
     QString copyName = {};
+    bool isInArchive = false;
+    /// What of the memo is in the archive.
+    QByteArray state = {};
+    /// All of it is there, and only the mark may be missing.
+    bool hasArrived = false;
     /// The identifier of the note that it belongs to, in an account that has notes.
     QString note = {};
 };
@@ -22,4 +27,9 @@ void write(const Entry &entry);
 void remove(const Entry &entry);
 /// In the order in which they were begun.
 QList<Entry> all();
+
+/// Lets what was sent last outlive its transfer, until the next cleaning.
+void keepCopy(const QString &copyName);
+/// What an earlier run has sent, if it is still here. This start's cleaning leaves it alone.
+Url copyOf(const Entry &entry);
 } // namespace PendingSends

@@ -10,10 +10,13 @@ bool RecordingRestorationManager::init(const QString &sessionIdentifier, const H
     if (!KTNSURLSessionRestorationManager::init(sessionIdentifier, completionHandler))
         return false;
     const QString name = originalLocalURL().lastPathComponent();
-    if (type() == BackgroundTransfer::Upload && !name.isEmpty())
-        for (const PendingSends::Entry &entry : PendingSends::all())
-            if (entry.copyName == name)
-                if (const auto memo = m_list->recordingForUid(entry.memo))
-                    memo->setUploadProgress(progress());
+    if (type() != BackgroundTransfer::Upload || name.isEmpty())
+        return true;
+    for (const PendingSends::Entry &entry : PendingSends::all())
+        if (entry.copyName == name) {
+            PendingSends::keepCopy(name);
+            if (const auto memo = m_list->recordingForUid(entry.memo))
+                memo->setUploadProgress(progress());
+        }
     return true;
 }

@@ -1,6 +1,5 @@
 #include "Sonvera/Sending/SentMemo.h"
 
-#include "InHouseLibrary/Accounts/KTACAccount.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
@@ -8,7 +7,9 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Sending/FinishedMemo.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <QCryptographicHash>
 
@@ -21,12 +22,15 @@ QVariant numberOf(const Url &file) {
 class TemporaryFiles {
 public:
     ~TemporaryFiles() {
-        if (copy)
-            FileManager::defaultManager().removeItem(copy.path());
+        for (const Url &file : {copy, earlier})
+            if (file)
+                FileManager::defaultManager().removeItem(file.path());
         for (const Url &file : extras)
             KT_removeTemporaryFileURL(file);
     }
     Url copy;
+    /// The copy that an earlier run has sent.
+    Url earlier;
     QList<Url> extras;
     /// Where there is no room for a copy, the memo's own file is sent, which nobody writes meanwhile.
     MemoFileLock::Hold hold;
@@ -69,6 +73,7 @@ void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Rec
     m_recording = recording;
     m_pending = resumed;
     m_isResumed = !resumed.memo.isEmpty();
+    m_sentState = resumed.state;
 }
 
 QByteArray SentMemo::state() const {
@@ -93,7 +98,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
         fail(error, unreadable);
         return {};
     }
-    m_hasNewSound = std::make_shared<std::atomic<bool>>(false);
+    *m_hasNewSound = false;
     m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
         [hasNewSound = m_hasNewSound](const Change &) { *hasNewSound = true; });
     m_sentState = state();
@@ -104,8 +109,14 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     if (!file)
         return {};
     m_fileNumber = files->numberOfSource;
-    m_pending.copyName = file.lastPathComponent();
-    Contents contents{m_pending.name.isEmpty() ? title : m_pending.name, {{file, {}}}, files};
+    QString name = title;
+    if (!m_pending.isInArchive) {
+        files->earlier = PendingSends::copyOf(m_pending);
+        m_pending.copyName = file.lastPathComponent();
+        if (!m_pending.name.isEmpty())
+            name = m_pending.name;
+    }
+    Contents contents{name, {{file, {}, files->earlier}}, files};
     const QString ownName = KTNSFileManager::sanitizeFileName(title);
     for (const Url &extra : std::as_const(files->extras)) {
         const QString name = extra.deletingPathExtension().lastPathComponent();
@@ -131,22 +142,45 @@ QString SentMemo::descriptionAsHTML() {
     return lines.join(lineBreak);
 }
 
-void SentMemo::didQueue(const KTACAccount &account) {
+void SentMemo::didQueue(const QString &destination, const QString &archive) {
+    // An earlier run's encrypted password is written otherwise.
+    if (!m_isResumed)
+        m_pending.destination = destination;
     m_pending.memo = m_recording->uid();
-    m_pending.account = account.identifier();
-    PendingSends::write(m_pending);
+    m_pending.isInArchive = !archive.isEmpty();
+    if (m_pending.isInArchive)
+        m_pending.copyName = archive;
+    note();
 }
 
 void SentMemo::willSend(const QString &name) {
     m_pending.name = name;
-    if (!m_pending.account.isEmpty())
+    m_pending.state = m_sentState;
+    note();
+}
+
+void SentMemo::note() const {
+    if (!m_pending.destination.isEmpty())
         PendingSends::write(m_pending);
 }
 
 void SentMemo::willJoinNote(const QString &identifier) {
     m_pending.note = identifier;
-    if (!m_pending.account.isEmpty())
-        PendingSends::write(m_pending);
+    note();
+}
+
+void SentMemo::mark() {
+    // Its file is another one with the mark, which the next start wouldn't find on the server.
+    m_pending.hasArrived = true;
+    note();
+    m_recording->setDownloaded(true);
+    if (m_recording->isReminderActive())
+        m_recording->setReminderActive(false);
+    m_recording->commit();
+    MemoWork::fileOperationQueue()->async([recording = m_recording, pending = m_pending] {
+        if (!recording->database() || recording->commitRow())
+            PendingSends::remove(pending);
+    });
 }
 
 void SentMemo::didSend(bool hasArrived) {
@@ -156,14 +190,10 @@ void SentMemo::didSend(bool hasArrived) {
         hasArrived && *m_hasNewSound && numberOf(m_recording->currentURL()) != m_fileNumber;
     const bool isAsSent = hasArrived && !hasNewSound && !m_recording->isDeleted() &&
                           !m_recording->containsSourceFileDescriptions() && state() == m_sentState;
-    if (isAsSent) {
-        m_recording->setDownloaded(true);
-        if (m_recording->isReminderActive())
-            m_recording->setReminderActive(false);
-        m_recording->commit();
-    }
+    if (isAsSent)
+        return mark();
     // What the program's end cuts off, the next start goes on with.
     const bool isCutOff = !hasArrived && AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
-    if (!m_pending.account.isEmpty() && !isCutOff)
+    if (!isCutOff)
         PendingSends::remove(m_pending);
 }

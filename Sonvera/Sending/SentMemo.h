@@ -16,15 +16,19 @@ public:
     double sizeInBytes() const override { return double(m_recording->fileSize()); }
     Contents contents(const KTNSProgress::Pointer &progress, Error *error) override;
     QString descriptionAsHTML() override;
-    void didQueue(const KTACAccount &account) override;
+    void didQueue(const QString &destination, const QString &archive) override;
     void willSend(const QString &name) override;
     void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
     void didSend(bool hasArrived) override;
+    /// It is on a server as a whole: gives it the mark, which is the end of it.
+    void mark();
 
 private:
     /// What of the memo is sent, to tell whether that is still what it has.
     QByteArray state() const;
+    /// Keeps on record how far it is.
+    void note() const;
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
@@ -33,6 +37,6 @@ private:
     QByteArray m_sentState;
     QVariant m_fileNumber;
     /// Whether something may have been recorded or cut since.
-    std::shared_ptr<std::atomic<bool>> m_hasNewSound;
+    std::shared_ptr<std::atomic<bool>> m_hasNewSound = std::make_shared<std::atomic<bool>>(false);
     Observation m_soundChange;
 };

@@ -1,7 +1,10 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
+#include "Quillar/Quillar.h"
+#include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/WebDavServer.h"
@@ -17,8 +20,8 @@ protected:
         KTACAccountStore::sharedStore()->saveAccount(
             account, [&](bool isDone, const Error &) { isStored = isDone; });
         EXPECT_TRUE(wait([&] { return isStored; }));
-        UserDefaults::setDefaultSendServerDescription(
-            KTUISendSelectorViewController::sendURLString({.addresses = account->identifier()}));
+        destination = KTUISendSelectorViewController::sendURLString({.addresses = account->identifier()});
+        UserDefaults::setDefaultSendServerDescription(destination);
     }
     Recording::Pointer memoWithSound(const QString &title, double tone = 440) {
         const auto memo = newMemo(title);
@@ -59,6 +62,7 @@ protected:
         return sounds;
     }
 
+    QString destination;
     const WebDavServer server;
     const KTACAccount::Pointer account =
         KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:a%20b@"_qs + server.store + u'/'));
@@ -88,9 +92,9 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
     const QString folder = server.storeFolder() + u'/';
     // The first one's sound has come, and something else has the second one's name.
     FileManager::defaultManager().writeFile(sounds[0], folder + u"Talk.wav"_qs);
-    PendingSends::write({memos[0]->uid(), account->identifier(), u"Talk"_qs});
-    PendingSends::write({memos[1]->uid(), account->identifier()});
-    PendingSends::write({u"gone"_qs, account->identifier()});
+    PendingSends::write({memos[0]->uid(), destination, u"Talk"_qs});
+    PendingSends::write({memos[1]->uid(), destination});
+    PendingSends::write({u"gone"_qs, destination});
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
     for (const auto &memo : memos)
@@ -99,6 +103,75 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
     EXPECT_TRUE(arrived(u"Talk 2.wav"_qs) == sounds[1]);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 4);
     EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
+TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
+    const auto memo = memoWithSound(u"Talk"_qs);
+    const QString copy = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u"/copy.wav"_qs;
+    FileManager &files = FileManager::defaultManager();
+    files.writeFile("as it was", copy);
+    files.writeFile("as it", server.storeFolder() + u"/Talk.wav"_qs);
+    PendingSends::write({memo->uid(), destination, u"Talk"_qs, u"copy.wav"_qs});
+    const QList<QByteArray> sounds = soundsOf({memo});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_TRUE(arrived(u"Talk.wav"_qs) == sounds[0]);
+    EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files).size(), 2);
+    EXPECT_FALSE(files.fileExists(copy));
+}
+
+TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
+    const auto memo = memoWithSound(u"Talk"_qs);
+    PendingSends::write({.memo = memo->uid(), .destination = destination, .hasArrived = true});
+    MemoSending::resume(coordinator, nullptr);
+    finishWork();
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_TRUE(PendingSends::all().isEmpty());
+    EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
+}
+
+TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
+    registerQuillar();
+    registerPasswordEncryption();
+    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_qs), memoWithSound(u"Talk"_qs, 600)};
+    const QString encrypted =
+        KTUISendSelectorViewController::sendURLString({.addresses = account->identifier(),
+            .password = u"seven"_qs,
+            .encryptionType = SendEncryptionAES256});
+    const auto archives = [&] { return QDir(server.storeFolder()).entryList({u"*.zip"_qs}, QDir::Files); };
+    // What was cut off while it was packed begins anew.
+    for (const auto &memo : memos)
+        PendingSends::write({.memo = memo->uid(),
+            .destination = encrypted,
+            .copyName = u"Talk-1.zip"_qs,
+            .isInArchive = true});
+    QList<PendingSends::Entry> sent;
+    QByteArray packed;
+    const QString folder = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u'/';
+    KTNSURLSessionRestorationManager::setTaskStartingHandler([&](const BackgroundTransfer &) {
+        sent = PendingSends::all();
+        packed = FileManager::defaultManager().contentsOfFile(folder + sent[0].copyName);
+    });
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    KTNSURLSessionRestorationManager::setTaskStartingHandler({});
+    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_qs});
+    EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
+    EXPECT_TRUE(PendingSends::all().isEmpty());
+
+    // One that has arrived without an answer isn't sent again.
+    ASSERT_EQ(sent.size(), 2);
+    FileManager::defaultManager().writeFile(packed, folder + sent[0].copyName);
+    for (qsizetype i = 0; i < 2; ++i) {
+        memos[i]->setDownloaded(false);
+        PendingSends::write(sent[i]);
+    }
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_qs});
+    EXPECT_TRUE(arrived(u"Talk.zip"_qs) == packed);
+    EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
 }
 
 TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
