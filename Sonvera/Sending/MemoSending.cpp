@@ -1,6 +1,7 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "Platform/Kernel/DispatchQueue.h"
 
 using Selector = KTUISendSelectorViewController;
 
@@ -53,7 +54,7 @@ void MemoSending::resume(
         }
         const auto item = make<SentMemo>(coordinator, memo, entry);
         if (entry.hasArrived) {
-            item->mark();
+            Selector::sendQueue()->async([item] { item->didSend(true); });
             continue;
         }
         Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier() + u'\n' + entry.note];

@@ -21,14 +21,13 @@ public:
     void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
     void didSend(bool hasArrived) override;
-    /// It is on a server as a whole: gives it the mark, which is the end of it.
-    void mark();
 
 private:
     /// What of the memo is sent, to tell whether that is still what it has.
     QByteArray state() const;
     /// Keeps on record how far it is.
     void note() const;
+    void mark();
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/Recording/RecordingSession.h"
@@ -123,12 +124,26 @@ TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
 
 TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
     const auto memo = memoWithSound(u"Talk"_qs);
-    PendingSends::write({.memo = memo->uid(), .destination = destination, .hasArrived = true});
-    MemoSending::resume(coordinator, nullptr);
-    finishWork();
-    EXPECT_TRUE(memo->downloaded());
-    EXPECT_TRUE(PendingSends::all().isEmpty());
-    EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
+    PendingSends::Entry entry;
+    KTNSURLSessionRestorationManager::setTaskStartingHandler(
+        [&](const BackgroundTransfer &) { entry = PendingSends::all().first(); });
+    send({memo});
+    KTNSURLSessionRestorationManager::setTaskStartingHandler({});
+    EXPECT_TRUE(QDir(server.storeFolder()).removeRecursively() && QDir().mkdir(server.storeFolder()));
+    entry.hasArrived = true;
+    const auto isMarkedAnew = [&] {
+        memo->setDownloaded(false);
+        PendingSends::write(entry);
+        MemoSending::resume(coordinator, nullptr);
+        KTUISendSelectorViewController::sendQueue()->drain();
+        finishWork();
+        EXPECT_TRUE(PendingSends::all().isEmpty());
+        EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
+        return memo->downloaded();
+    };
+    EXPECT_TRUE(isMarkedAnew());
+    memo->bookmarks()->addBookmarkAtPosition(0.7);
+    EXPECT_FALSE(isMarkedAnew());
 }
 
 TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
