@@ -12,10 +12,20 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <QCryptographicHash>
+#include <QRegularExpression>
 
 namespace {
 QVariant numberOf(const Url &file) {
     return FileManager::defaultManager().attributesOfItem(file.path()).value(FileAttribute::fileNumber);
+}
+
+/// Memos of one title are told apart by their files, as "Talk 2.m4a": the server may have another of them.
+QString nameOf(const QString &title, const Url &file) {
+    static const QRegularExpression number(QStringLiteral("^ [0-9]+$"));
+    const QString own = KTNSFileManager::sanitizeFileName(title);
+    const QString name = file.deletingPathExtension().lastPathComponent();
+    const QString rest = name.startsWith(own) ? name.mid(own.size()) : QString();
+    return number.match(rest).hasMatch() ? title + rest : title;
 }
 
 /// Files that go when they have been sent.
@@ -109,7 +119,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     if (!file)
         return {};
     m_fileNumber = files->numberOfSource;
-    QString name = title;
+    QString name = nameOf(title, m_recording->currentURL());
     if (!m_pending.isInArchive) {
         files->earlier = PendingSends::copyOf(m_pending);
         m_pending.copyName = file.lastPathComponent();

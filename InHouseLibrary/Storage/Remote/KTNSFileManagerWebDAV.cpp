@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
@@ -69,8 +70,13 @@ std::shared_ptr<KTNSURLDownload> KTNSFileManagerWebDAV::makeTransfer(const HttpR
 Error KTNSFileManagerWebDAV::errorOf(const KTNSURLDownload &transfer) {
     const Error error = transfer.error();
     const int status = transfer.response().status;
-    const bool isMissing = error.domain() == KTNSURLDownloadErrorDomain && (status == 404 || status == 410);
-    return isMissing
+    if (error.domain() != KTNSURLDownloadErrorDomain)
+        return error;
+    if (status == 507)
+        return Error(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace,
+            localizedText(QStringLiteral("Account-ServerFull")))
+            .withUnderlying(error);
+    return status == 404 || status == 410
                ? Error::cocoa(CocoaError::FileNoSuchFile, transfer.request().url.path()).withUnderlying(error)
                : error;
 }

@@ -205,9 +205,9 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     const auto first = session->beginNew();
     take();
     take();
-    // The next one runs while the first is joined and sent.
+    // The next one, of the same minute and title, runs while the first is joined and sent.
     const auto second = session->beginNew();
-    second->setTitle(u"Second"_qs);
+    EXPECT_EQ(second->title(), first->title());
     session->record();
     ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
     advance(2);

@@ -171,7 +171,10 @@ TEST(KTNSFileManagerWebDAVTest, LeavesNeitherLocksNorEmptyFiles) {
     for (const auto &c : cases) {
         PeculiarServer server({{"LOCK", c.lock}, {"PUT", c.put}, {"DELETE", "204 No Content"}});
         const Url url = server.url("/a");
-        EXPECT_EQ(exactManager()->createFileAtURL(url, MappedFile("x")), c.put != "507 Full");
+        Error error;
+        const bool isFull = c.put == "507 Full";
+        EXPECT_EQ(exactManager()->createFileAtURL(url, MappedFile("x"), {}, &error), !isFull);
+        EXPECT_EQ(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace), isFull);
         const auto filled = [&](QByteArray text) { return text.replace("ADDRESS", url.toString().toUtf8()); };
         const QByteArrayList requests = server.requests();
         const auto put =
