@@ -290,10 +290,12 @@ private:
             if (m_options.destinationFile.isEmpty() && m_response.expectedContentLength > 0)
                 m_data.reserve(std::min(m_response.expectedContentLength, largestReserve));
             if (!m_options.destinationFile.isEmpty() && !isUnwanted() && status != 304 && status < 400) {
-                m_temporaryFile =
-                    FileManager::defaultManager().createTemporaryFile(m_options.destinationFile, &m_error);
-                if (!m_temporaryFile.isEmpty())
-                    m_destination.open(m_temporaryFile, DiskFile::Mode::Writing, &m_error);
+                const QString &file = m_options.destinationFile;
+                if (!m_options.isDestinationPrivate)
+                    m_temporaryFile = FileManager::defaultManager().createTemporaryFile(file, &m_error);
+                if (!m_error)
+                    m_destination.open(m_options.isDestinationPrivate ? file : m_temporaryFile,
+                        DiskFile::Mode::Writing, &m_error);
             }
             if (m_handlers.response)
                 m_queue->async([self = shared_from_this(), response = m_response] {
@@ -439,10 +441,10 @@ private:
         m_queue->async([self = shared_from_this(), error] {
             Error result = error;
             FileManager &files = FileManager::defaultManager();
+            if (!self->m_temporaryFile.isEmpty() && !result)
+                self->m_destination.sync(&result);
+            self->m_destination.close();
             if (!self->m_temporaryFile.isEmpty()) {
-                if (!result)
-                    self->m_destination.sync(&result);
-                self->m_destination.close();
                 if (!result)
                     files.replaceItem(self->m_options.destinationFile, self->m_temporaryFile, &result);
                 if (result)

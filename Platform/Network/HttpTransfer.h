@@ -23,6 +23,8 @@ struct HttpTransferOptions {
     /// The file that the answer's body replaces once it is complete; none to keep the body in memory, where
     /// the text of a refusal always stays.
     QString destinationFile = {};
+    /// Nobody else looks at that file: the body goes straight into it, and after an error some may be there.
+    bool isDestinationPrivate = false;
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;
     /// Ask for what a 303 points to; else it is the answer.

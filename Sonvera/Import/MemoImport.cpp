@@ -27,11 +27,19 @@
 #include <QUrl>
 #include <QUuid>
 
+#include <shared_mutex>
+
 namespace {
 /// One import after the other, so that the inbox can be cleared between them.
 const std::shared_ptr<DispatchQueue> &queue() {
     static const auto queue = DispatchQueue::serial(u"Import"_qs);
     return queue;
+}
+
+/// Exclusively while the inbox is cleared.
+std::shared_mutex &inboxUse() {
+    static std::shared_mutex mutex;
+    return mutex;
 }
 
 QString inbox() {
@@ -108,16 +116,36 @@ Recording::Pointer takeCopy(
     return recording;
 }
 
-struct FileImport {
-    RecordingList::Pointer list;
-    /// Where each file's copy is until it's a memo's.
-    QString folder;
-    CopyProgress copying;
-    std::shared_ptr<PlatformProgress> repair;
+/// From any thread.
+class FileImport {
+public:
+    FileImport(const RecordingList::Pointer &list, const KTNSProgress::Pointer &progress)
+        : list(list)
+        , m_progress(progress) {}
+
+    /// One file after the other, which most disks do faster than several at once.
+    bool copy(const Url &url, const Url &copy, Error *error) {
+        const std::lock_guard lock(m_mutex);
+        const auto copying = [&](qint64 copied) {
+            m_progress->setCurrentProgress(float(m_copiedBytes + quint64(copied)));
+            return !m_progress->isCanceled();
+        };
+        const bool isDone = FileManager::defaultManager().copyItem(url.path(), copy.path(), error, copying);
+        m_copiedBytes += KT_sizeOfItemAtURL(url);
+        return isDone;
+    }
+
+    const RecordingList::Pointer list;
+
+private:
+    const KTNSProgress::Pointer m_progress;
+    std::mutex m_mutex;
+    quint64 m_copiedBytes = 0;
 };
 
-/// A file that needs a repair only goes to the damaged ones, where these are asked for.
-Recording::Pointer importFile(const FileImport &import, const Url &given, QList<Url> *damaged, Error *error) {
+/// Without `repair`, a file that needs one is only told to be damaged.
+Recording::Pointer importFile(
+    FileImport &import, const Url &given, PlatformProgress *repair, bool *isDamaged, Error *error) {
     const Url url = given.resolvingSymlinks();
     if (const auto known = import.list->recordingForURL(url))
         return known;
@@ -132,20 +160,20 @@ Recording::Pointer importFile(const FileImport &import, const Url &given, QList<
         return nullptr;
     }
     const auto file = RecordingFile::recordingFileWithURL(url);
-    const bool isDamaged = !isReadable(*file);
-    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 || (isDamaged && !file->needsRepair())) {
+    *isDamaged = !isReadable(*file);
+    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 || (*isDamaged && !file->needsRepair())) {
+        *isDamaged = false;
         fail(error, unreadable());
         return nullptr;
     }
-    if (isDamaged && damaged) {
-        damaged->append(given);
+    if (*isDamaged && !repair)
         return nullptr;
-    }
-    FileManager &files = FileManager::defaultManager();
-    const Url copy = Url::fromFilePath(import.folder, true).appendingPathComponent(readableNameOf(given));
-    const auto removal = qScopeGuard([&] { files.removeItem(copy.path()); });
-    if (!files.createFolder(import.folder, true, {}, error) ||
-        !files.copyItem(url.path(), copy.path(), error, import.copying))
+    const QString folder = makeFolderInInbox(error);
+    if (folder.isNull())
+        return nullptr;
+    const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(folder); });
+    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
+    if (!import.copy(url, copy, error))
         return nullptr;
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
@@ -153,10 +181,10 @@ Recording::Pointer importFile(const FileImport &import, const Url &given, QList<
     // What was a memo before comes back as it was.
     if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
         return takeCopy(import.list, copy, url, error);
-    if (isDamaged) {
-        import.repair->becomeCurrent(1);
+    if (*isDamaged) {
+        repair->becomeCurrent(1);
         const bool isRepaired = makeReadable(copy, error);
-        import.repair->resignCurrent();
+        repair->resignCurrent();
         if (!isRepaired)
             return nullptr;
     }
@@ -225,39 +253,45 @@ void MemoImport::importFiles(
     queue()->async([list, files, completion = std::move(completion), progress] {
         const auto repair = make<PlatformProgress>(files.size());
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
-        quint64 total = 0, done = 0;
+        quint64 total = 0;
         for (const Url &url : files)
             total += KT_sizeOfItemAtURL(url);
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
-        const auto copying = [&](qint64 copied) {
-            progress->setCurrentProgress(float(done + quint64(copied)));
-            return !progress->isCanceled();
+        struct Result {
+            Recording::Pointer memo;
+            bool isDamaged = false;
+            Error error;
         };
-        const FileImport import{list, ownFolder(), copying, repair};
+        std::vector<Result> results(size_t(files.size()));
+        FileImport import(list, progress);
+        const auto importFileAt = [&](qsizetype index, PlatformProgress *repair) {
+            if (progress->isCanceled())
+                return;
+            Result &result = results[size_t(index)];
+            result.memo = importFile(import, files[index], repair, &result.isDamaged, &result.error);
+            // There may be thousands.
+            if (result.memo)
+                result.memo->dehydrate();
+        };
+        const auto importing = DispatchQueue::concurrent(u"Imported files"_qs, MemosAtATime);
+        for (qsizetype index = 0; index < files.size(); ++index)
+            importing->async([&, index] { importFileAt(index, nullptr); });
+        importing->drain();
         QList<Recording::Pointer> memos;
         QList<Failure> failures;
-        const auto importAll = [&](const QList<Url> &some, QList<Url> *damaged) {
-            for (const Url &url : some) {
-                if (progress->isCanceled())
-                    return;
-                Error error;
-                if (const auto memo = importFile(import, url, damaged, &error)) {
-                    memos.append(memo);
-                    // There may be thousands.
-                    memo->dehydrate();
-                } else if (error && !progress->isCanceled()) {
-                    failures.append({url.lastPathComponent(), error.localizedDescription()});
-                } else {
-                    continue;
-                }
-                done += KT_sizeOfItemAtURL(url);
-            }
-        };
         // A repair can take minutes: the others go first.
-        QList<Url> damaged;
-        importAll(files, &damaged);
-        importAll(damaged, nullptr);
-        FileManager::defaultManager().removeItem(import.folder);
+        for (const bool areDamaged : {false, true})
+            for (qsizetype index = 0; index < files.size(); ++index) {
+                const Result &result = results[size_t(index)];
+                if (result.isDamaged != areDamaged)
+                    continue;
+                if (areDamaged)
+                    importFileAt(index, repair.get());
+                if (result.memo)
+                    memos.append(result.memo);
+                else if (result.error && !progress->isCanceled())
+                    failures.append({files[index].lastPathComponent(), result.error.localizedDescription()});
+            }
         progress->setProgressFinishedWithError();
         tellFailures(failures);
         if (completion)
@@ -305,24 +339,23 @@ void MemoImport::importData(
 
 Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, const QString &path,
     const QString &name, const std::function<bool()> &prepare, Error *error) {
+    const std::shared_lock use(inboxUse());
+    FileManager &files = FileManager::defaultManager();
+    const QString folder = makeFolderInInbox(error);
+    const Url file = Url::fromFilePath(folder, true).appendingPathComponent(name);
     Recording::Pointer memo;
-    queue()->sync([&] {
-        FileManager &files = FileManager::defaultManager();
-        const QString folder = makeFolderInInbox(error);
-        const Url file = Url::fromFilePath(folder, true).appendingPathComponent(name);
-        if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
-            files.removeItem(path);
-        } else if (!makeReadable(file, error) || !prepare()) {
-            files.removeItem(file.path());
-        } else {
-            memo = list->addRecordingFromURL(file);
-            if (!memo)
-                fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
-        }
-        // It stays while it holds something.
-        if (!folder.isNull())
-            QDir().rmdir(folder);
-    });
+    if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
+        files.removeItem(path);
+    } else if (!makeReadable(file, error) || !prepare()) {
+        files.removeItem(file.path());
+    } else {
+        memo = list->addRecordingFromURL(file);
+        if (!memo)
+            fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+    }
+    // It stays while it holds something.
+    if (!folder.isNull())
+        QDir().rmdir(folder);
     return memo;
 }
 
@@ -340,6 +373,7 @@ Recording::Pointer MemoImport::takeOwnFile(
 
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
     queue()->sync([&] {
+        const std::unique_lock use(inboxUse());
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);

@@ -80,6 +80,7 @@ public:
         m_progress->setCancelable(true);
         m_progress->setBackgroundTask(true);
         m_memosStep = m_progress->addSyncSubprogress();
+        m_memos.resize(m_entries.size());
         for (const Entry &entry : m_entries) {
             // Not listed by itself.
             const auto step = std::make_shared<KTNSProgress>();
@@ -93,20 +94,23 @@ public:
     /// Not for the main thread.
     QList<Recording::Pointer> run() {
         for (qsizetype i = 0; i < m_entries.size(); ++i)
-            m_fetching->async([this, i] { fetchNext(m_entries[i], m_steps[i]); });
+            m_fetching->async([this, i] { fetchNext(i); });
         m_fetching->drain();
         m_taking->drain();
         m_memosStep->setProgressFinishedWithError();
         MemoImport::tellFailures(m_failures);
+        m_memos.removeAll(nullptr);
         return m_memos;
     }
 
 private:
-    void fetchNext(const Entry &entry, const KTNSProgress::Pointer &progress) {
+    void fetchNext(qsizetype index) {
+        const Entry &entry = m_entries[index];
+        const KTNSProgress::Pointer &progress = m_steps[index];
         Error error = m_progress->isCanceled() ? Error::cocoa(CocoaError::UserCancelled) : lostConnection();
         const QString path = error ? QString() : fetch(entry, progress, &error);
         if (!path.isNull()) {
-            m_taking->async([this, entry, path] { take(entry, path); });
+            m_taking->async([this, index, path] { take(index, path); });
             return;
         }
         progress->setProgressFinishedWithError(error);
@@ -152,15 +156,15 @@ private:
         return path;
     }
 
-    void take(const Entry &entry, const QString &path) {
+    void take(qsizetype index, const QString &path) {
+        const Entry &entry = m_entries[index];
         Error error;
         const auto memo = MemoImport::takeFile(
             m_list, path, fittingFileName(entry.file.name), [] { return true; }, &error);
         PendingImports::remove(entry.identifier);
         const std::lock_guard lock(m_mutex);
-        if (memo)
-            m_memos << memo;
-        else
+        m_memos[index] = memo;
+        if (!memo)
             m_failures << MemoImport::Failure{entry.file.name, error.localizedDescription()};
     }
 
@@ -171,9 +175,11 @@ private:
     QList<KTNSProgress::Pointer> m_steps;
     const std::shared_ptr<DispatchQueue> m_fetching =
         DispatchQueue::concurrent(QStringLiteral("Storage import"), FilesAtATime);
-    const std::shared_ptr<DispatchQueue> m_taking = DispatchQueue::serial(QStringLiteral("Imported memos"));
+    const std::shared_ptr<DispatchQueue> m_taking =
+        DispatchQueue::concurrent(QStringLiteral("Imported memos"), MemoImport::MemosAtATime);
     std::mutex m_mutex;
     // Guarded by the mutex.
+    /// For each entry; null until it has become one.
     QList<Recording::Pointer> m_memos;
     QList<MemoImport::Failure> m_failures;
     Error m_lostConnection;

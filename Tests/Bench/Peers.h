@@ -14,8 +14,9 @@ inline void run(const QString &shellCommand) {
 /// Starts a script of Tests/Peers for the folder. Answers what it says of itself.
 inline QStringList startPeer(QProcess &server, const QString &script, const QString &folder) {
     server.start(QStringLiteral("Tests/Peers/") + script, {folder});
-    if (!server.waitForReadyRead(60000))
-        std::exit(1);
+    while (!server.canReadLine())
+        if (!server.waitForReadyRead(60000))
+            std::exit(1);
     return QString::fromUtf8(server.readLine()).trimmed().split(u' ');
 }
 

@@ -107,6 +107,7 @@ MappedFile KTNSFileManagerWebDAV::doContents(
         const HttpRequest request = {
             .url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
         const auto transfer = makeTransfer(request, {}, record, step.progress);
+        transfer->setDestinationPrivate(!record);
         transfer->startDownloadToDestination(Url::fromFilePath(path, false), KTNSURLDownload::Always, true);
         if (!transfer->error())
             return true;

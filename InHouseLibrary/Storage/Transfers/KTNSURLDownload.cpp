@@ -241,6 +241,7 @@ void KTNSURLDownload::setupAndStartDownload() {
         const std::lock_guard lock(monitor());
         m_request = request;
         options.destinationFile = m_destinationURL.path();
+        options.isDestinationPrivate = m_isDestinationPrivate;
         options.trustedHosts = m_trustedHosts;
         options.clientCertificates = m_clientCredentials;
     }

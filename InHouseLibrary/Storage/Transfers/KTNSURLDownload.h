@@ -118,6 +118,8 @@ public:
     /// Whether data() forgets the part of a body that came before a failure, and a file from an earlier
     /// transfer goes. No file ever gets a part.
     void setDeletesFileUponFailure(bool deletes) { m_deletesFileUponFailure = deletes; }
+    /// Nobody else looks at the file, which needn't be replaced whole then.
+    void setDestinationPrivate(bool isPrivate) { m_isDestinationPrivate = isPrivate; }
     bool showNetworkActivity() const { return m_showNetworkActivity; }
     void setShowNetworkActivity(bool show) { m_showNetworkActivity = show; }
     bool accept400Responses() const { return m_accept400Responses; }
@@ -160,7 +162,7 @@ private:
     Url m_bodyContentURL;
     std::weak_ptr<KTNSURLDownloadDelegate> m_delegate;
     KTNSProgress::Pointer m_progress;
-    bool m_deletesFileUponFailure = true;
+    bool m_deletesFileUponFailure = true, m_isDestinationPrivate = false;
     bool m_showNetworkActivity = true;
     bool m_accept400Responses = false;
     bool m_hasCompleted = false;

@@ -103,6 +103,24 @@ TEST_F(StorageImportTest, MakesMemosOfWholeFilesOnly) {
     EXPECT_TRUE(alerts[0].startsWith("broken.m4a: The connection broke off")) << qPrintable(alerts[0]);
 }
 
+TEST_F(StorageImportTest, MakesOneMemoOfEachFileAlthoughManyComeAtOnce) {
+    QStringList names, expected;
+    for (int number = 100; number < 200; ++number) {
+        names << QString::number(number) + ".m4a";
+        expected << QString::number(number);
+    }
+    import(names);
+    EXPECT_EQ(titles(), expected);
+    QSet<QString> uids;
+    for (const auto &memo : list->arrayCopy()) {
+        uids << memo->uid();
+        EXPECT_NEAR(memo->duration(), 0.2, 0.05);
+        EXPECT_TRUE(memo->audioFileStillExists());
+    }
+    EXPECT_EQ(uids.size(), names.size());
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.join(u'\n'));
+}
+
 TEST_F(StorageImportTest, AsksNoMoreOfAServerThatHasGone) {
     server().cutOffAt = "2.m4a";
     QStringList names;
