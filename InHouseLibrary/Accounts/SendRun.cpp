@@ -21,6 +21,11 @@ KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &
     return step;
 }
 
+Error incompleteError() {
+    return Error(
+        CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(QStringLiteral("Send-Incomplete")));
+}
+
 enum class Likeness { Same, Beginning, Other };
 
 /// Reads the server's file, whatever its size: what counts as sent may be deleted here.
@@ -130,17 +135,31 @@ void SendRun::makeNote() {
     for (const auto &item : m_request.items)
         if (isThere)
             item->willJoinNote(m_note.lastPathComponent());
-    bool isEmpty = true;
+    QList<std::optional<QStringList>> arrived;
     for (qsizetype i = 0; i < waiting.size(); ++i) {
         if (!m_note && !errors[i])
             errors[i] = error;
         const bool hasArrived = !errors[i] && sendContents(i, all[i], &errors[i]);
-        isEmpty &= !hasArrived;
-        end(i, waiting[i], hasArrived, errors[i]);
+        arrived << (hasArrived ? std::optional(m_arrived) : std::nullopt);
+        m_arrived.clear();
         all[i] = {};
+    }
+    const bool isEmpty =
+        std::none_of(arrived.begin(), arrived.end(), [](const auto &one) { return bool(one); });
+    // Whoever changes a note sends the list of all its files, and may not have known the last ones.
+    const auto present = isEmpty ? std::nullopt : filesInNote();
+    const auto isKept = [&](const QString &file) { return !present || present->contains(file); };
+    for (qsizetype i = 0; i < waiting.size(); ++i) {
+        const bool areKept = arrived[i] && std::all_of(arrived[i]->begin(), arrived[i]->end(), isKept);
+        end(i, waiting[i], areKept, arrived[i] ? incompleteError() : errors[i]);
     }
     if (isThere && isEmpty)
         removeEmptyNote();
+}
+
+std::optional<QStringList> SendRun::filesInNote() const {
+    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
+    return store ? store->contentsOfDirectoryAtURL(noteURL()) : std::nullopt;
 }
 
 void SendRun::removeEmptyNote() const {
@@ -292,9 +311,10 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
         return false;
     // A server may take a file and lack the room for it. Some tell nothing of what they have.
     const QVariant arrived = store.attributesOfItemAtURL(sent).value(FileAttribute::size);
-    if (!arrived.isValid() || arrived.toULongLong() == size)
+    if (!arrived.isValid() || arrived.toULongLong() == size) {
+        m_arrived << sent.lastPathComponent();
         return true;
+    }
     store.removeItemAtURL(sent);
-    return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
-                           localizedText(QStringLiteral("Send-Incomplete"))));
+    return fail(error, incompleteError());
 }

@@ -41,6 +41,8 @@ private:
     Url folderOf(const SentNote &note, Error *error);
     /// One that was made for what then didn't come.
     void removeEmptyNote() const;
+    /// Their identifiers; nothing when the service can't tell.
+    std::optional<QStringList> filesInNote() const;
     /// With the login of now.
     Url noteURL() const;
     /// Whether the server has refused the login, and the user has repaired the account.
@@ -57,6 +59,8 @@ private:
     KTACAccount::Pointer m_account;
     /// Null without one.
     Url m_note;
+    /// What the files of the present item are called on the server.
+    QStringList m_arrived;
     SendNames m_names;
     bool m_mayAsk;
 };

@@ -374,6 +374,27 @@ TEST_F(SendToEvernoteTest, LeavesNoNoteWithoutMemos) {
     EXPECT_THAT(names(at("~/")), IsEmpty());
 }
 
+TEST_F(SendToEvernoteTest, TellsOfFilesThatAnotherProgramHasDropped) {
+    /// Comes when the first one is there.
+    class Second : public Resumed {
+    public:
+        void willSend(const QString &) override { drop(); }
+        std::function<void()> drop;
+    };
+    const auto first = make<Resumed>(folder.path());
+    const auto second = make<Second>(folder.path());
+    second->drop = [&] {
+        const Url note = at("~").appendingPathComponent(first->note, true);
+        const QString file = store->directoryContentsAtURL(note).first();
+        EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(file), &error));
+    };
+    const auto progresses = KTUISendSelectorViewController::send(
+        {.account = account, .items = {first, second}, .body = ""}, nullptr);
+    EXPECT_FALSE(end(progresses));
+    EXPECT_TRUE(progresses[0]->error());
+    EXPECT_TRUE(progresses[1]->isComplete());
+}
+
 TEST_F(SendToEvernoteTest, EndsWhenTheUserGivesUp) {
     std::atomic<bool> isAsked = false;
     const ScriptedServer silent([&](ServerConnection &connection) {
