@@ -65,6 +65,20 @@ Url makeNote(NoteStore &notes, const Url &folder, const SentNote &note, const KT
     return made.isEmpty() ? Url() : folder.appendingPathComponent(made, true);
 }
 
+bool hasNames(const KTACAccount &account) {
+    return account.realPath().isEmpty() || account.realPath() == account.displayedPath();
+}
+
+/// Where what the user has once chosen is gone, its name counts.
+Url folderOfAccount(KTNSFileManager &store, const KTACAccount::Pointer &account, Error *error) {
+    const Url folder = account->serviceURL();
+    if (hasNames(*account) || store.fileExistsAtURL(folder, error) || *error)
+        return folder;
+    const auto named = account->copy();
+    named->setRealPath(account->displayedPath());
+    return named->serviceURL();
+}
+
 Url findOrMakeNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
     const KTNSProgress::Pointer &progress, Error *error) {
     auto *notes = dynamic_cast<NoteStore *>(&store);
@@ -72,12 +86,11 @@ Url findOrMakeNote(KTNSFileManager &store, const KTACAccount::Pointer &account, 
         fail(error, Error::cocoa(CocoaError::FeatureUnsupported));
         return {};
     }
-    const Url folder = account->serviceURL();
-    if (!hasNotesOfItsOwn(account)) {
-        const bool hasNames =
-            account->realPath().isEmpty() || account->realPath() == account->displayedPath();
-        return hasNames ? withIdentifiers(store, *notes, folder, error) : folder;
-    }
+    const Url folder = folderOfAccount(store, account, error);
+    if (*error)
+        return {};
+    if (!hasNotesOfItsOwn(account))
+        return withIdentifiers(store, *notes, folder, error);
     const bool hasNotebook = folder.pathComponents().size() > 1;
     const Url notebook =
         hasNotebook ? folder

@@ -52,7 +52,7 @@ public:
     // have it twice.
 
     std::optional<Record> createNotebook(const Record &notebook, Error *error);
-    /// Makes it where there is none. Answers its GUID.
+    /// Makes it where there is none of the name. Answers its GUID.
     QString notebookForNewNote(const QString &component, Error *error);
     /// Needs a title and "created".
     std::optional<Record> createNote(const Record &note, Error *error);

@@ -189,8 +189,8 @@ Url KTNSFileManagerEvernote::createResource(const Url &url, const MappedFile &co
     QStringList components = url.pathComponents().mid(1);
     const QString name = components.takeLast();
     QString guid = addResource(url, components.last(), name, contents, attributes, error, progress);
-    if (guid.isEmpty() && error->isNoSuchFile()) {
-        // The note has been named, or isn't there.
+    if (guid.isEmpty() && error->isNoSuchFile() && !isEvernoteGuid(components.last())) {
+        // The note has been named.
         *error = {};
         qsizetype count = 0;
         if (!run(url, error, progress,

@@ -62,6 +62,7 @@ protected:
         server->control("refuse", {{"call", call}, {"code", code}, {"times", times}});
     }
 
+    const QString gone = "11111111-2222-4333-8444-555555555555";
     const QVariantMap replacing = {{KTNSFileVersion, "1"}};
     std::shared_ptr<KTNSFileManagerEvernote> store = make<KTNSFileManagerEvernote>();
     Error error;
@@ -158,6 +159,12 @@ TEST_F(EvernoteStoreTest, MakesNothingAnewThatCouldNotBeLookedUp) {
         EXPECT_TRUE(create(at("New/Note").appendingPathComponent(file), file));
     EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas", "New"));
     EXPECT_THAT(names(store->URLFindingGuidsInURL(at("New/Note"), &error)), ElementsAre("1", "2"));
+    // What is gone isn't made anew with its GUID for a name.
+    for (const QString &place : {gone + "/note", "~/" + gone + "/file"}) {
+        EXPECT_FALSE(create(at(place), "text"));
+        EXPECT_TRUE(error.isNoSuchFile());
+    }
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas", "New"));
 }
 
 TEST_F(EvernoteStoreTest, KnowsWhatIsDoneThoughTheAnswerWasLost) {
@@ -366,6 +373,18 @@ TEST_F(SendToEvernoteTest, GoesOnInTheNoteThatAnEarlierRunHasMade) {
     EXPECT_TRUE(send({item}, earlier));
     EXPECT_NE(item->note, earlier);
     EXPECT_THAT(names(at("Mémos & co/Memo/")), ElementsAre("Memo.m4a", "Memo.png"));
+}
+
+TEST_F(SendToEvernoteTest, GoesByTheNameWhereWhatWasChosenIsGone) {
+    account->setDisplayedPath("/Ideas/");
+    account->setRealPath('/' + gone + '/');
+    EXPECT_TRUE(send({make<Resumed>(folder.path())}));
+    EXPECT_THAT(names(at("Ideas/")), ElementsAre("Memo"));
+    account->setDisplayedPath("/Ideas/Diary/");
+    account->setRealPath('/' + gone + '/' + gone + '/');
+    EXPECT_TRUE(send({make<Resumed>(folder.path())}));
+    EXPECT_THAT(names(at("Ideas/Diary/")), ElementsAre("Memo.m4a", "Memo.png"));
+    EXPECT_THAT(names(root), ElementsAre("Notes", "Ideas"));
 }
 
 TEST_F(SendToEvernoteTest, LeavesNoNoteWithoutMemos) {
