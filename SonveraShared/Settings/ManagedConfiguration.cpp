@@ -93,7 +93,8 @@ private:
     /// speaks TLS, say, also when the network has changed.
     void end(bool areStored, bool areChecked) {
         m_isApplying = false;
-        m_waitsForNetwork = !areChecked;
+        // Whoever hasn't unlocked the passwords isn't asked again with each change.
+        m_waitsForNetwork = areStored && !areChecked;
         if (areStored && areChecked)
             UserDefaults::setManagedDefaultsVersion(m_version);
         if (m_waitsForNetwork && !m_network)
