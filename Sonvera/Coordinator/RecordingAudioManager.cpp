@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/AppLifecycle.h"
-#include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -11,10 +10,7 @@
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
-#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 /// How long the end of the program waits for a memo that is being loaded.
@@ -29,12 +25,7 @@ const QString RecordingAudioManager::modeKey = QStringLiteral("mode");
 const QString RecordingAudioManager::recordingListKey = QStringLiteral("recordingList");
 
 const RecordingAudioManager::Pointer &RecordingAudioManager::sharedRecordingAudioManager() {
-    static const Pointer manager = [] {
-        const auto manager = make<RecordingAudioManager>();
-        // The memo list asks it which memo is in use, if there is one at all.
-        ClassRegistry::shared().add(u"RecordingAudioManager"_qs, [manager] { return manager; });
-        return manager;
-    }();
+    static const auto manager = make<RecordingAudioManager>();
     return manager;
 }
 
@@ -43,33 +34,11 @@ const std::shared_ptr<KTNSLogger> &RecordingAudioManager::audioLogger() {
     return logger;
 }
 
-/// Brings what was loaded to the main thread. A result can hold the memo's file, so it's let go at once when
-/// it isn't wanted any more, without the main loop.
-class RecordingAudioManager::Load {
-public:
-    void finish(Loaded loaded) {
-        const std::lock_guard lock(m_mutex);
-        if (m_isWanted)
-            m_result = std::move(loaded);
-    }
-
-    /// Nothing when it isn't there or was taken before; what comes later is dropped.
-    std::optional<Loaded> take() {
-        const std::lock_guard lock(m_mutex);
-        m_isWanted = false;
-        return std::exchange(m_result, {});
-    }
-
-private:
-    std::mutex m_mutex;
-    bool m_isWanted = true;
-    std::optional<Loaded> m_result;
-};
-
 RecordingAudioManager::RecordingAudioManager() = default;
 
 RecordingAudioManager::~RecordingAudioManager() {
-    dropLoad();
+    if (is<Loading>())
+        enter(Standing());
     m_delegate.reset();
     m_recordingObservations.clear();
     m_observations.clear();
@@ -101,10 +70,10 @@ void RecordingAudioManager::init() {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
             const auto self = weak.lock();
-            if (!self || !self->m_isRunning ||
+            if (!self || !self->isRunning() ||
                 !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
                 return;
-            const bool wasRecording = self->m_isTaking;
+            const bool wasRecording = self->isTaking();
             self->pause();
             // Who speaks on must hear of it.
             if (wasRecording)
@@ -153,7 +122,7 @@ void RecordingAudioManager::setRecordingList(const RecordingList::Pointer &list)
 QVariant RecordingAudioManager::valueForKey(const QString &key) const {
     return key == positionKey        ? position()
            : key == recordingKey     ? variantOf(m_recording)
-           : key == runningKey       ? m_isRunning
+           : key == runningKey       ? isRunning()
            : key == modeKey          ? QVariant(int(m_mode))
            : key == recordingListKey ? variantOf(m_recordingList)
                                      : Object::valueForKey(key);
@@ -216,12 +185,12 @@ void RecordingAudioManager::bookmarksDidChange() {
 
 void RecordingAudioManager::recordingDidChange() {
     followEnd();
-    if (m_mode == PlayingMode && m_isReady) {
+    if (m_mode == PlayingMode && isReadyToStart()) {
         // Segments have a loudness of their own.
         if (m_loaded.asset && m_isNormalizing && m_loaded.source.editList.isEmpty())
             AudioFileConverter::setVolumeBoost(m_recording->volume(), *m_loaded.asset);
         // What plays has its files; the next start takes the new ones.
-        if (!m_isRunning && m_loaded.source != sourceOf(*m_recording))
+        if (!isRunning() && m_loaded.source != sourceOf(*m_recording))
             load();
     }
     updateNowPlayingInfo();
@@ -238,122 +207,82 @@ void RecordingAudioManager::setMode(Mode mode) {
     load();
 }
 
-RecordingAudioManager::Source RecordingAudioManager::sourceOf(const Recording &recording) {
-    return {recording.currentURL(), recording.sourceFileDescriptions(), recording.duration()};
+// What it is at
+
+void RecordingAudioManager::enter(State state) {
+    enum : unsigned { Stands = 1, Loads = 2, Plays = 4, Takes = 8, Ends = 16 };
+    // What may follow each of them, in their order.
+    static constexpr unsigned followers[] = {
+        Stands | Loads | Plays | Takes, Stands | Loads, Ends, Takes | Ends, Stands};
+    Q_ASSERT(followers[m_state.index()] & (1U << state.index()));
+    // Whatever the main thread waits for next, it isn't a file that nobody wants any more.
+    if (const auto *loading = std::get_if<Loading>(&m_state))
+        loading->result->take();
+    if (runs(state) == isRunning()) {
+        m_state = std::move(state);
+        return;
+    }
+    {
+        const ChangeScope scope(this, runningKey);
+        m_state = std::move(state);
+    }
+    m_sleepInhibitor->setActive(isTaking());
+    updateNowPlayingInfo();
 }
 
-void RecordingAudioManager::load() {
+bool RecordingAudioManager::isStarting() const {
+    const auto *standing = std::get_if<Standing>(&m_state);
+    const auto *loading = std::get_if<Loading>(&m_state);
+    return (standing && standing->isStarting) || (loading && loading->isStarting);
+}
+
+void RecordingAudioManager::setStarting(bool isStarting) {
+    if (auto *standing = std::get_if<Standing>(&m_state))
+        standing->isStarting = isStarting;
+    if (auto *loading = std::get_if<Loading>(&m_state))
+        loading->isStarting = isStarting;
+}
+
+void RecordingAudioManager::dropStart() {
+    setStarting(false);
+    if (m_interruption)
+        m_interruption->resumesThen = false;
+}
+
+void RecordingAudioManager::load(std::optional<double> expectedEnd) {
     m_loaded = {};
-    m_startsWhenReady = false;
-    m_isReady = !m_recording;
     m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
+    if (const auto *loading = std::get_if<Loading>(&m_state); loading && !expectedEnd)
+        expectedEnd = loading->expectedEnd;
+    const auto result = std::make_shared<MemoLoading>();
+    enter(m_recording ? State(Loading{result, false, expectedEnd}) : State(Standing()));
     updateNowPlayingInfo();
-    dropLoad();
     if (!m_recording)
         return;
-    m_load = std::make_shared<Load>();
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording,
-                                       mode = m_mode, isNormalizing = m_isNormalizing, load = m_load] {
+                                       mode = m_mode, isNormalizing = m_isNormalizing, result] {
         // Nobody has recorded into one that has no file, nor changed it.
         if (!recording->fileName().isEmpty() || recording->containsSourceFileDescriptions()) {
-            if (const auto end = TakeNotes::finishEarlier(recording))
-                MainLoop::shared().post([weak, recording, end = *end] {
+            TakeNotes::finishEarlier(recording, [&](double end) {
+                MainLoop::shared().post([weak, recording, end] {
                     if (const auto self = weak.lock())
                         self->takeDidEnd(recording, end);
                 });
+            });
             recording->followRenameIfFree();
             recording->readChangesOfOthers();
         }
         recording->hydrate();
         recording->hydrateBookmarks();
-        load->finish(
+        result->finish(
             mode == RecordingMode ? loadForRecording(recording) : loadForPlaying(recording, isNormalizing));
-        MainLoop::shared().post([weak, load] {
-            auto loaded = load->take();
+        MainLoop::shared().post([weak, result] {
+            auto loaded = result->take();
             const auto self = weak.lock();
             if (self && loaded)
                 self->didLoad(std::move(*loaded));
         });
     });
-}
-
-void RecordingAudioManager::dropLoad() {
-    if (const auto load = std::exchange(m_load, nullptr))
-        load->take();
-}
-
-RecordingAudioManager::Loaded RecordingAudioManager::loadForPlaying(
-    const Recording::Pointer &recording, bool isNormalizing) {
-    Loaded loaded{.source = sourceOf(*recording)};
-    if (loaded.source.editList.isEmpty()) {
-        // A memo that was never recorded into has nothing to play, which is no failure.
-        if (recording->fileName().isEmpty() && !loaded.source.url)
-            return loaded;
-        // Waits until it's here.
-        loaded.file = recording->coordinateReadingURLError(&loaded.error);
-        if (!loaded.file)
-            return loaded;
-    }
-    QList<SoundPart> parts = recording->soundParts();
-    for (SoundPart &part : parts)
-        part.boost = isNormalizing ? part.boost.value_or(recording->volume()) : 0;
-    loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, false, &loaded.error);
-    // What is left of a memo is better than nothing; the error still tells.
-    if (!loaded.asset && parts.size() > 1)
-        loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, true);
-    return loaded;
-}
-
-RecordingAudioManager::Loaded RecordingAudioManager::loadForRecording(const Recording::Pointer &recording) {
-    // Its result takes the place of all that the memo has, and would take that of new sound, too.
-    if (const auto conversion = recording->convertionProgress()) {
-        const auto end = std::make_shared<Semaphore>();
-        conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
-        end->wait();
-    }
-    const bool isNew = recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions();
-    if (isNew)
-        recording->setFileName(MemoFolders::uniqueFileNameWithExtension(
-                                   UserDefaults::newRecordingFormat(), titleFromFormat(recording->title())),
-            false);
-    Loaded loaded{.source = sourceOf(*recording), .isFileNew = isNew};
-    // Takes get files of their own, where there is sound already.
-    if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty()) {
-        loaded.names = findNames(*recording, false);
-        return loaded;
-    }
-    const QVariantMap properties =
-        isNew ? QVariantMap()
-              : RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();
-    if (properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > 0) {
-        const QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
-        if (!duration.isValid()) {
-            loaded.error = Error::cocoa(CocoaError::FileReadCorruptFile, loaded.source.url.path());
-            return loaded;
-        }
-        if (duration.toDouble() > 0) {
-            recording->recalculateFileInfoData();
-            loaded.source = sourceOf(*recording);
-            loaded.names = findNames(*recording, false);
-            return loaded;
-        }
-    }
-    loaded.names = findNames(*recording, true);
-    if (!isNew)
-        loaded.expectation = TakeNotes::expectFirst(recording);
-    loaded.file = recording->coordinateWritingURLError(&loaded.error);
-    if (!loaded.file && !loaded.error)
-        loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
-    return loaded;
-}
-
-RecordingAudioManager::FreeNames RecordingAudioManager::findNames(
-    const Recording &recording, bool isOwnFile) {
-    FreeNames names;
-    if (!isOwnFile)
-        names.segment = recording.reserveSegmentName();
-    names.backup = SafetyCopies::urlForFileNamed(names.segment ? *names.segment : recording.fileName());
-    return names;
 }
 
 void RecordingAudioManager::findNamesForLater() {
@@ -363,17 +292,16 @@ void RecordingAudioManager::findNamesForLater() {
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording] {
         MainLoop::shared().post([weak, recording, names = findNames(*recording, false)] {
             const auto self = weak.lock();
-            if (self && self->m_file && self->m_recording == recording && !self->m_isTaking)
+            if (self && self->m_file && self->m_recording == recording && !self->isTaking())
                 self->m_loaded.names = names;
         });
     });
 }
 
-void RecordingAudioManager::didLoad(Loaded result) {
+void RecordingAudioManager::didLoad(LoadedMemo result) {
     m_loaded = std::move(result);
-    const Loaded &loaded = m_loaded;
-    m_isReady = true;
-    m_expectedEnd.reset();
+    const LoadedMemo &loaded = m_loaded;
+    enter(Standing{isStarting()});
     followEnd();
     audioLogger()->info(
         "Audio Manager: Finished coordinating %@ (%@)", m_recording->title(), m_recording->uid());
@@ -383,8 +311,9 @@ void RecordingAudioManager::didLoad(Loaded result) {
     if (m_mode == PlayingMode && !loaded.asset && loaded.source.duration <= 0)
         m_recording->queueFileInfoDataRecalculationAndRepairIfNeeded();
     // Nobody needs to hear of what isn't wanted.
-    if (!std::exchange(m_startsWhenReady, false))
+    if (!isStarting())
         return;
+    setStarting(false);
     if (m_mode == PlayingMode ? loaded.asset.has_value() : !loaded.error)
         start();
     else
@@ -392,8 +321,9 @@ void RecordingAudioManager::didLoad(Loaded result) {
 }
 
 void RecordingAudioManager::takeDidEnd(const Recording::Pointer &recording, double end) {
+    auto *loading = std::get_if<Loading>(&m_state);
     // Unless the user has moved the position meanwhile.
-    if (recording != m_recording || std::exchange(m_expectedEnd, {}) != m_position || m_isRunning)
+    if (recording != m_recording || !loading || std::exchange(loading->expectedEnd, {}) != m_position)
         return;
     const ChangeScope scope(this, positionKey);
     m_position = end;
@@ -422,8 +352,8 @@ bool RecordingAudioManager::start() {
     audioLogger()->info(
         "Audio Manager: ----- Asked for start %@", isRecording ? u"recording"_qs : u"playing"_qs);
     NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
-    if (!m_recording || m_isRunning)
-        return m_isRunning;
+    if (!m_recording || isRunning())
+        return isRunning();
     if (isRecording && m_recording->isDeleted()) {
         // Such as by the list, which removes what was sent long ago.
         const Error error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_recording->title());
@@ -431,34 +361,34 @@ bool RecordingAudioManager::start() {
         return false;
     }
     // What failed may be possible by now, and files may be other ones.
-    if (m_isReady && (isRecording ? needsFileForFirstTake() || m_recording->convertionProgress()
-                                  : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
+    if (isReadyToStart() && (isRecording ? needsFileForFirstTake() || m_recording->convertionProgress()
+                                         : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))
         load();
-    if (!m_isReady) {
+    if (!isReadyToStart()) {
         audioLogger()->warn("Audio Manager: Cannot start now, waiting for coordination");
-        m_startsWhenReady = true;
+        setStarting(true);
         return false;
     }
     // Getting the devices can end an interruption, which isn't to start it a second time.
-    const bool resumes = std::exchange(m_resumesAfterInterruption, false);
+    const bool resumes = m_interruption && std::exchange(m_interruption->resumesThen, false);
     const bool isStarted = isRecording ? startRecording() : startPlaying();
     if (isStarted)
         m_isPositionSetByHand = false;
-    else
-        m_resumesAfterInterruption = resumes && m_isInterrupted;
+    else if (m_interruption)
+        m_interruption->resumesThen = resumes;
     return isStarted;
 }
 
 bool RecordingAudioManager::pause() {
     audioLogger()->info("Audio Manager: ----- Asked for pause");
-    m_resumesAfterInterruption = m_startsWhenReady = false;
+    dropStart();
     end(false);
     return true;
 }
 
 void RecordingAudioManager::stop() {
     audioLogger()->info("Audio Manager: ----- Asked for stop");
-    m_resumesAfterInterruption = m_startsWhenReady = false;
+    dropStart();
     end(true);
 }
 
@@ -473,42 +403,30 @@ void RecordingAudioManager::end(bool closesFile) {
     endRecording(closesFile);
     endPlaying();
     AudioSessionManager::sharedAudioSessionManager()->audioDidStop(this);
-    setRunning(false);
+    if (is<Ending>())
+        enter(Standing());
     // Loading finishes it.
-    if (std::exchange(m_hasLeftTake, false)) {
-        m_expectedEnd = m_position;
-        load();
-    }
-}
-
-void RecordingAudioManager::setRunning(bool running) {
-    if (running == m_isRunning)
-        return;
-    {
-        const ChangeScope scope(this, runningKey);
-        m_isRunning = running;
-    }
-    m_sleepInhibitor->setActive(m_isTaking);
-    updateNowPlayingInfo();
+    if (!isRunning() && std::exchange(m_hasLeftTake, false))
+        load(m_position);
 }
 
 double RecordingAudioManager::position() const {
-    if (m_isTaking) {
+    if (isTaking()) {
         const RecordingTake &take = m_file->take;
         return take.positionOfFile + m_recorder->currentTime() - take.offsetInFile;
     }
-    return m_isPlaying ? m_player->currentTime().seconds() : m_position;
+    return is<Playing>() ? m_player->currentTime().seconds() : m_position;
 }
 
 void RecordingAudioManager::setPosition(double seconds) {
-    if (m_isTaking)
+    if (isTaking())
         return;
     audioLogger()->debug("Audio Manager: Setting position %f", seconds);
     m_isPositionSetByHand = true;
     {
         const ChangeScope scope(this, positionKey);
         m_position = std::max(seconds, 0.0);
-        if (m_isPlaying)
+        if (is<Playing>())
             m_player->seek(MediaTime::fromSeconds(m_position, 48000));
     }
     m_remoteControl->positionDidJump();
@@ -517,9 +435,9 @@ void RecordingAudioManager::setPosition(double seconds) {
 }
 
 double RecordingAudioManager::duration() const {
-    if (m_isTaking)
+    if (isTaking())
         return m_file->take.recordingDurationFor(m_recorder->duration());
-    if (m_isPlaying)
+    if (is<Playing>())
         return m_player->duration().seconds();
     return m_recording ? m_recording->duration() : 0;
 }
@@ -531,25 +449,27 @@ void RecordingAudioManager::tellPosition() {
 // What others do
 
 void RecordingAudioManager::interruptionWillBegin() {
-    m_isInterrupted = true;
-    if (!m_isRunning)
+    if (!m_interruption)
+        m_interruption.emplace();
+    if (!isRunning())
         return;
-    const bool wasTaking = m_isTaking;
+    const bool wasTaking = isTaking();
     end(false);
-    m_resumesAfterInterruption = true;
-    if (!wasTaking)
+    if (m_interruption)
+        m_interruption->resumesThen = true;
+    if (!wasTaking || !m_interruption)
         return;
-    m_monitorsAfterInterruption = m_recorder->isMonitoringEnabled();
+    m_interruption->monitorsThen = m_recorder->isMonitoringEnabled();
     m_recorder->setMonitoringEnabled(false);
     if (AppLifecycle::shared()->state() != AppLifecycle::State::Active)
         NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
 }
 
 void RecordingAudioManager::interruptionDidEnd() {
-    m_isInterrupted = false;
-    if (std::exchange(m_monitorsAfterInterruption, false))
+    const Interruption former = std::exchange(m_interruption, {}).value_or(Interruption());
+    if (former.monitorsThen)
         m_recorder->setMonitoringEnabled(true);
-    if (std::exchange(m_resumesAfterInterruption, false))
+    if (former.resumesThen)
         start();
 }
 
@@ -559,8 +479,9 @@ void RecordingAudioManager::applicationWillTerminate() {
     const bool areClosed = MainLoop::shared().runUntil(
         [] { return TakeNotes::areAllClosed() && RecorderClosing::areAllClosed(); }, MostSecondsToClose);
     // The memos are saved next, for which none may be held, nor be about to be.
-    MainLoop::shared().runUntil([this] { return m_isReady; }, MostSecondsToLoad);
-    dropLoad();
+    MainLoop::shared().runUntil([this] { return isReadyToStart(); }, MostSecondsToLoad);
+    if (is<Loading>())
+        enter(Standing());
     m_loaded = {};
     if (m_recording && areClosed)
         TakeNotes::finishEarlier(m_recording);

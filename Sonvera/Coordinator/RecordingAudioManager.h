@@ -1,12 +1,14 @@
 #pragma once
 
-#include "Platform/Audio/AudioAsset.h"
 #include "Platform/AudioDevices/AudioPlayer.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
+#include "Sonvera/Coordinator/MemoLoading.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 #include "SonveraShared/Model/RecordingList.h"
+
+#include <variant>
 
 class RecordingAudioManager;
 class SleepInhibitor;
@@ -74,7 +76,7 @@ public:
         return isOpenForRecording() && m_recording.get() == &recording;
     }
     /// Whether a start would begin at once.
-    bool isReadyToStart() const { return m_isReady; }
+    bool isReadyToStart() const { return !is<Loading>(); }
 
     // Running
 
@@ -86,11 +88,11 @@ public:
     void toggleStartPause();
     /// Records into a new memo, which goes on where this one ends, as those of long takes do.
     void startInNewRecording();
-    bool isRunning() const { return m_isRunning; }
+    bool isRunning() const { return runs(m_state); }
     /// Also while the memo that was started is still being loaded.
-    bool isRunningOrStarting() const { return m_isRunning || m_startsWhenReady; }
+    bool isRunningOrStarting() const { return isRunning() || isStarting(); }
     /// Whether sound is being recorded.
-    bool isTaking() const { return m_isTaking; }
+    bool isTaking() const { return is<Taking>(); }
 
     /// Seconds of the memo.
     double position() const;
@@ -154,33 +156,26 @@ public:
     bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *recorder) override;
 
 private:
-    /// What the sound of a memo is made of.
-    struct Source {
-        Url url;
-        EditList editList;
-        double duration = 0;
-        bool operator==(const Source &) const = default;
+    // What it is at.
+    /// Nothing, or what is loaded can start.
+    struct Standing {
+        /// A new memo is being made, in which it goes on.
+        bool isStarting = false;
     };
-    /// For the next take that gets a file of its own. Looked for off the main thread.
-    struct FreeNames {
-        /// Null for the memo's own file.
-        ReservedFileName segment;
-        Url backup;
+    struct Loading {
+        std::shared_ptr<MemoLoading> result;
+        bool isStarting = false;
+        /// Where the last take ends if none of it was lost, which is only found out now.
+        std::optional<double> expectedEnd = {};
     };
-    /// Made off the main thread.
-    struct Loaded {
-        Source source;
-        /// For playing.
-        std::optional<AudioAsset> asset;
-        /// The memo's own: to read while it may be played, or to write for its first take.
-        MemoFileAccess file;
-        /// It isn't there yet.
-        bool isFileNew = false;
-        /// The note of the first take into a file that is.
-        std::shared_ptr<const void> expectation;
-        std::optional<FreeNames> names;
-        Error error;
+    struct Playing {};
+    struct Taking {
+        /// One new memo to go on in is enough.
+        bool isSplitting = false;
     };
+    /// Something has ended, which is still to be told.
+    struct Ending {};
+    using State = std::variant<Standing, Loading, Playing, Taking, Ending>;
     /// What the recorder writes, from the first take into it until it turns to another one.
     struct OpenFile {
         /// The latest one.
@@ -201,20 +196,30 @@ private:
         /// Into the file that is open already.
         bool goesOn = false;
     };
+    /// Something else has the audio devices.
+    struct Interruption {
+        bool resumesThen = false, monitorsThen = false;
+    };
     class RemoteControl;
-    class Load;
+
+    template <typename T>
+    bool is() const {
+        return std::holds_alternative<T>(m_state);
+    }
+    static bool runs(const State &state) { return state.index() >= State(Playing()).index(); }
+    /// The only way from one state to another. Tells observers when something begins or has ended.
+    void enter(State state);
+    bool isStarting() const;
+    /// Does nothing while something runs.
+    void setStarting(bool isStarting);
+    /// Whatever was to begin by itself doesn't.
+    void dropStart();
 
     void changeRecording(const Recording::Pointer &recording, Mode mode, bool isPreviewing);
-    void load();
-    /// Whatever the main thread waits for next, it isn't a file that nobody wants any more.
-    void dropLoad();
-    static Source sourceOf(const Recording &recording);
-    static Loaded loadForPlaying(const Recording::Pointer &recording, bool isNormalizing);
-    static Loaded loadForRecording(const Recording::Pointer &recording);
-    static FreeNames findNames(const Recording &recording, bool isOwnFile);
+    void load(std::optional<double> expectedEnd = {});
     /// For the case that the next take doesn't go on in the file that is open.
     void findNamesForLater();
-    void didLoad(Loaded loaded);
+    void didLoad(LoadedMemo loaded);
     /// How much of it there is was only found out now.
     void takeDidEnd(const Recording::Pointer &recording, double end);
     void reportLoadingError();
@@ -226,7 +231,6 @@ private:
     void interruptionWillBegin();
     void interruptionDidEnd();
     void end(bool closesFile);
-    void setRunning(bool running);
     void tellPosition();
     void reportError(const Error &error, const QString &title = {}, const QString &message = {});
     /// The calls come on the main thread, while this lives.
@@ -279,7 +283,7 @@ private:
     BookmarkList::Pointer m_bookmarks;
     Mode m_mode = PlayingMode;
     ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;
-    bool m_isRunning = false, m_isPreviewing = false;
+    bool m_isPreviewing = false;
     /// While nothing runs.
     double m_position = 0;
     /// Since the last start.
@@ -289,28 +293,21 @@ private:
     double m_speedMultiplier = 1;
     bool m_isNormalizing = false;
 
-    bool m_isReady = true, m_startsWhenReady = false;
-    std::shared_ptr<Load> m_load;
-    Loaded m_loaded;
-
-    bool m_isInterrupted = false, m_resumesAfterInterruption = false, m_monitorsAfterInterruption = false;
+    State m_state;
+    LoadedMemo m_loaded;
+    std::optional<Interruption> m_interruption;
 
     std::shared_ptr<KTAVAudioRecorder> m_recorder;
     bool m_isInserting = false;
     std::optional<OpenFile> m_file;
-    /// Whether a take is running. One split of it is enough.
-    bool m_isTaking = false, m_isSplitting = false;
-    /// A file broke off.
+    /// A file broke off, and the memo is to be loaded anew.
     bool m_hasLeftTake = false;
-    /// Where such a take ends if none of it was lost.
-    std::optional<double> m_expectedEnd;
     double m_lastTold = 0;
     /// Takes what the recorder complains of while its caller deals with that.
     Error *m_recorderError = nullptr;
     std::shared_ptr<LiveTranscription> m_transcription;
 
     std::shared_ptr<AudioPlayer> m_player;
-    bool m_isPlaying = false;
     double m_lastSkipPosition = 0, m_lastSkipTime = -1000;
 
     std::unique_ptr<RemoteControl> m_remoteControl;

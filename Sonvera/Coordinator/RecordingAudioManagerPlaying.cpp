@@ -23,12 +23,12 @@ bool RecordingAudioManager::startPlaying() {
         const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
         m_observations.push_back(m_player->observe(u"rate"_qs, [weak](const Change &) {
             MainLoop::shared().post([weak] {
-                if (const auto self = weak.lock(); self && self->m_isPlaying && self->m_player->rate() == 0)
+                if (const auto self = weak.lock(); self && self->is<Playing>() && self->m_player->rate() == 0)
                     self->playerDidStop();
             });
         }));
         m_observations.push_back(m_player->observe(u"currentTime"_qs, [weak](const Change &) {
-            if (const auto self = weak.lock(); self && self->m_isPlaying)
+            if (const auto self = weak.lock(); self && self->is<Playing>())
                 self->tellPosition();
         }));
     }
@@ -47,11 +47,10 @@ bool RecordingAudioManager::startPlaying() {
         reportError(error ? error : Error::cocoa(CocoaError::FileReadUnknown));
         return false;
     }
-    m_isPlaying = true;
     m_remoteControl->playingDidBegin();
     audioLogger()->info("Audio Manager: Started audio player");
     KTAKAnalyticsHelper::logEvent(u"Audio/Play"_qs);
-    setRunning(true);
+    enter(Playing());
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
     // Some of its parts are missing.
@@ -61,10 +60,10 @@ bool RecordingAudioManager::startPlaying() {
 }
 
 void RecordingAudioManager::endPlaying() {
-    if (!m_isPlaying)
+    if (!is<Playing>())
         return;
     m_position = m_player->currentTime().seconds();
-    m_isPlaying = false;
+    enter(Ending());
     m_player->replaceItem(nullptr);
     tellPosition();
 }
@@ -108,7 +107,7 @@ bool RecordingAudioManager::skipToPreviousBookmark() {
         return false;
     const double now = MainLoop::shared().uptime();
     // While playing, the bookmark that was just reached lies behind already.
-    const double from = m_isRunning && now - m_lastSkipTime < 1 ? m_lastSkipPosition : position();
+    const double from = isRunning() && now - m_lastSkipTime < 1 ? m_lastSkipPosition : position();
     const auto bookmark = m_bookmarks->bookmarkBeforePosition(from);
     const bool moves = bookmark || position() >= HeardAsSame;
     m_lastSkipTime = now;
@@ -161,7 +160,7 @@ bool RecordingAudioManager::skipToRecording(qint64 distance) {
     const qint64 target = index + distance;
     if (index == NotFound || target < 0 || target >= count)
         return false;
-    const bool wasRunning = m_isRunning || m_startsWhenReady;
+    const bool wasRunning = isRunningOrStarting();
     setRecording(m_recordingList->recordingAtIndex(target));
     if (wasRunning)
         start();
@@ -182,7 +181,7 @@ bool RecordingAudioManager::setSpeedMultiplier(double speed) {
     if (speed != 1)
         KTAKAnalyticsHelper::logEvent(u"Audio/Set speed"_qs, u"Speed"_qs,
             QString::number(speed, 'f', std::round(speed) == speed ? 0 : 1));
-    if (m_isPlaying && !m_player->setRate(float(speed)))
+    if (is<Playing>() && !m_player->setRate(float(speed)))
         return false;
     m_speedMultiplier = speed;
     updateNowPlayingInfo();
@@ -226,8 +225,8 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         .identifier = m_recording->uid(),
         .duration = duration(),
         .rate = m_speedMultiplier,
-        .isRunning = m_isRunning,
-        .isSeekable = !m_isTaking};
+        .isRunning = isRunning(),
+        .isSeekable = !isTaking()};
     // One that is recorded into, or is only a part of the memo, isn't what is heard.
     if (m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
         !m_recording->containsSourceFileDescriptions())
@@ -237,7 +236,7 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         playing.file.clear();
     }
     // The desktop needn't hear of every moment that a recording grows by.
-    if (m_isTaking)
+    if (isTaking())
         playing.duration = std::floor(playing.duration);
     m_remoteControl->setNowPlaying(playing);
 }
@@ -246,12 +245,12 @@ void RecordingAudioManager::shareNowPlayingInfo(double position) {
     const auto center = KTMPSharedNowPlayingInfoCenter::defaultCenter();
     const qint64 type =
         m_mode == RecordingMode ? KTMPSharedNowPlayingTypeRecording : KTMPSharedNowPlayingTypePlaying;
-    NowPlaying playing{.duration = duration(), .rate = m_speedMultiplier, .isRunning = m_isRunning};
+    NowPlaying playing{.duration = duration(), .rate = m_speedMultiplier, .isRunning = isRunning()};
     if (m_recording) {
         playing.title = m_recording->title();
         playing.identifier = m_recording->uid();
     }
-    const bool onlyGrows = m_isTaking && center->type() == type && center->rate() == playing.rate &&
+    const bool onlyGrows = isTaking() && center->type() == type && center->rate() == playing.rate &&
                            center->title() == playing.title &&
                            center->contentIdentifier() == playing.identifier;
     if (!onlyGrows)

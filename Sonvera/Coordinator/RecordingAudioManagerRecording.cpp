@@ -143,10 +143,11 @@ void RecordingAudioManager::followTake() {
 }
 
 void RecordingAudioManager::followEnd() {
-    if (m_isTaking)
+    if (isTaking())
         followTake();
     const double end = lengthOf(*m_recording), former = std::exchange(m_end, end);
-    if (m_mode != RecordingMode || m_isRunning || m_expectedEnd || end == former ||
+    const auto *loading = std::get_if<Loading>(&m_state);
+    if (m_mode != RecordingMode || isRunning() || (loading && loading->expectedEnd) || end == former ||
         m_position <= former - (m_isPositionSetByHand ? AtEnd : AboutAtEnd))
         return;
     const ChangeScope scope(this, positionKey);
@@ -252,12 +253,10 @@ bool RecordingAudioManager::record(Error *error) {
         m_recorderError = &problem;
         // While the user is asked for the permission, it is about to record.
         if (m_recorder->record() || m_recorder->isRecording()) {
-            m_isTaking = true;
-            m_isSplitting = false;
             m_recorder->setMeteringEnabled(true);
             audioLogger()->info("Audio Manager: Started audio recorder");
             m_recording->setDownloaded(false);
-            setRunning(true);
+            enter(Taking());
             return true;
         }
         fail(error, problem ? problem : Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording));
@@ -272,10 +271,10 @@ bool RecordingAudioManager::record(Error *error) {
 }
 
 void RecordingAudioManager::endRecording(bool closesFile) {
-    if (m_isTaking) {
+    if (isTaking()) {
         m_recorder->pause();
         followEnd();
-        m_isTaking = false;
+        enter(Ending());
         m_recorder->setMeteringEnabled(false);
         // Should that sound be lost, so would be what it replaces. Loading waits for it.
         m_file->isPlacedLater = isReplacing(m_file->take) && m_recorder->isTargetBehind();
@@ -355,17 +354,17 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
 void RecordingAudioManager::fileDidBreakOff(const Recording::Pointer &recording) {
     if (recording != m_recording)
         return;
-    if (m_isRunning) {
+    if (isRunning()) {
         m_hasLeftTake = true;
         return;
     }
-    const bool startsWhenReady = m_startsWhenReady;
+    const bool isStarting = this->isStarting();
     load();
-    m_startsWhenReady = startsWhenReady;
+    setStarting(isStarting);
 }
 
 void RecordingAudioManager::recorderDurationDidChange() {
-    if (!m_isTaking)
+    if (!isTaking())
         return;
     splitIfNeeded();
     const double now = MainLoop::shared().uptime();
@@ -395,17 +394,18 @@ quint32 RecordingAudioManager::numberOfChannels() const {
 // Long recordings
 
 void RecordingAudioManager::splitIfNeeded() {
+    bool &isSplitting = std::get<Taking>(m_state).isSplitting;
     const double longest = UserDefaults::autoSplitRecordingTime();
     const double position = this->position();
     // Where older sound follows, the take belongs to it.
-    if (longest <= 0 || m_isSplitting || !m_recordingList || m_file->take.isInserting ||
+    if (longest <= 0 || isSplitting || !m_recordingList || m_file->take.isInserting ||
         position < longest + SplitDelay || position < duration() - AtEnd)
         return;
-    m_isSplitting = true;
+    isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
     makeNextRecording([this](const Recording::Pointer &recording, MemoFileAccess file, const QString &title) {
         // Another take may have begun meanwhile.
-        if (m_isTaking && m_isSplitting)
+        if (const auto *taking = std::get_if<Taking>(&m_state); taking && taking->isSplitting)
             goOnInNewRecording(recording, std::move(file), title);
         else
             recording->deleteFromDatabase();
@@ -448,13 +448,13 @@ void RecordingAudioManager::makeNextRecording(
 }
 
 void RecordingAudioManager::startInNewRecording() {
-    if (!m_recordingList || !m_recording || m_mode != RecordingMode || m_isRunning)
+    if (!m_recordingList || !m_recording || m_mode != RecordingMode || isRunning())
         return;
-    m_startsWhenReady = true;
+    setStarting(true);
     makeNextRecording(
         [this](const Recording::Pointer &recording, const MemoFileAccess &, const QString &title) {
             // Its user may have changed his mind.
-            if (!m_startsWhenReady || m_isRunning)
+            if (!isStarting())
                 return recording->deleteFromDatabase();
             numberFirstPart(title);
             m_recordingList->addRecording(recording);
@@ -495,7 +495,7 @@ void RecordingAudioManager::goOnInNewRecording(
     {
         const ChangeScope scope(this, recordingKey);
         m_recording = recording;
-        m_isSplitting = false;
+        enter(Taking());
         followRecording();
     }
     updateNowPlayingInfo();
@@ -506,7 +506,7 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
         return;
     // After a pause, too.
     m_file->isNearlyFull = true;
-    if (!m_isTaking)
+    if (!isTaking())
         return;
     const ReservedFileName name = MemoFolders::reserveUniqueFileName(
         UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
@@ -535,7 +535,7 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
 // The recorder
 
 bool RecordingAudioManager::audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) {
-    if (m_isInterrupted)
+    if (m_interruption)
         return false;
     AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record);
     return true;

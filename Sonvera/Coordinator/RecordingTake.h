@@ -68,7 +68,7 @@ bool areAllClosed();
 /// For all that a crash has left, also of new memos. Calls on the main thread, with the number of memos that
 /// were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
-/// For one memo, on which nobody else works; also waits for the notes of all. Answers where the sound of the
-/// last one ends in the memo. Not for the main thread.
-std::optional<double> finishEarlier(const Recording::Pointer &recording);
+/// For one memo, on which nobody else works; also waits for the notes of all. Tells where the sound of the
+/// last one ends in the memo, before anybody else who asks goes on. Not for the main thread.
+void finishEarlier(const Recording::Pointer &recording, const std::function<void(double end)> &tell = {});
 } // namespace TakeNotes

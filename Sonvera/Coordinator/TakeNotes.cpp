@@ -312,10 +312,11 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
     });
 }
 
-std::optional<double> TakeNotes::finishEarlier(const Recording::Pointer &recording) {
+void TakeNotes::finishEarlier(
+    const Recording::Pointer &recording, const std::function<void(double end)> &tell) {
     closings().wait(recording->uid());
-    std::optional<double> lastEnd;
     queue()->sync([&] {
+        std::optional<double> lastEnd;
         for (const RecordingTake &take : leftTakes()) {
             double end = 0;
             if (take.recordingUid != recording->uid() || !finishNow(recording, take, &end))
@@ -323,6 +324,7 @@ std::optional<double> TakeNotes::finishEarlier(const Recording::Pointer &recordi
             lastEnd = end;
             recording->queueFileInfoDataRecalculation();
         }
+        if (lastEnd && tell)
+            tell(*lastEnd);
     });
-    return lastEnd;
 }

@@ -1,0 +1,98 @@
+#include "Sonvera/Coordinator/MemoLoading.h"
+
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Settings/TitleFormat.h"
+#include "SonveraShared/Settings/UserDefaults.h"
+
+void MemoLoading::finish(LoadedMemo loaded) {
+    const std::lock_guard lock(m_mutex);
+    if (m_isWanted)
+        m_result = std::move(loaded);
+}
+
+std::optional<LoadedMemo> MemoLoading::take() {
+    const std::lock_guard lock(m_mutex);
+    m_isWanted = false;
+    return std::exchange(m_result, {});
+}
+
+MemoSource sourceOf(const Recording &recording) {
+    return {recording.currentURL(), recording.sourceFileDescriptions(), recording.duration()};
+}
+
+LoadedMemo loadForPlaying(const Recording::Pointer &recording, bool isNormalizing) {
+    LoadedMemo loaded{.source = sourceOf(*recording)};
+    if (loaded.source.editList.isEmpty()) {
+        // A memo that was never recorded into has nothing to play, which is no failure.
+        if (recording->fileName().isEmpty() && !loaded.source.url)
+            return loaded;
+        // Waits until it's here.
+        loaded.file = recording->coordinateReadingURLError(&loaded.error);
+        if (!loaded.file)
+            return loaded;
+    }
+    QList<SoundPart> parts = recording->soundParts();
+    for (SoundPart &part : parts)
+        part.boost = isNormalizing ? part.boost.value_or(recording->volume()) : 0;
+    loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, false, &loaded.error);
+    // What is left of a memo is better than nothing; the error still tells.
+    if (!loaded.asset && parts.size() > 1)
+        loaded.asset = AudioFileConverter::assetMergingFiles(parts, true, true);
+    return loaded;
+}
+
+LoadedMemo loadForRecording(const Recording::Pointer &recording) {
+    // Its result takes the place of all that the memo has, and would take that of new sound, too.
+    if (const auto conversion = recording->convertionProgress()) {
+        const auto end = std::make_shared<Semaphore>();
+        conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
+        end->wait();
+    }
+    const bool isNew = recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions();
+    if (isNew)
+        recording->setFileName(MemoFolders::uniqueFileNameWithExtension(
+                                   UserDefaults::newRecordingFormat(), titleFromFormat(recording->title())),
+            false);
+    LoadedMemo loaded{.source = sourceOf(*recording), .isFileNew = isNew};
+    // Takes get files of their own, where there is sound already.
+    if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty()) {
+        loaded.names = findNames(*recording, false);
+        return loaded;
+    }
+    const QVariantMap properties =
+        isNew ? QVariantMap()
+              : RecordingFile::recordingFileWithURL(loaded.source.url)->loadAudioPropertiesAndReturnError();
+    if (properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > 0) {
+        const QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
+        if (!duration.isValid()) {
+            loaded.error = Error::cocoa(CocoaError::FileReadCorruptFile, loaded.source.url.path());
+            return loaded;
+        }
+        if (duration.toDouble() > 0) {
+            recording->recalculateFileInfoData();
+            loaded.source = sourceOf(*recording);
+            loaded.names = findNames(*recording, false);
+            return loaded;
+        }
+    }
+    loaded.names = findNames(*recording, true);
+    if (!isNew)
+        loaded.expectation = TakeNotes::expectFirst(recording);
+    loaded.file = recording->coordinateWritingURLError(&loaded.error);
+    if (!loaded.file && !loaded.error)
+        loaded.error = Error::cocoa(CocoaError::FileLocking, loaded.source.url.path());
+    return loaded;
+}
+
+FreeNames findNames(const Recording &recording, bool isOwnFile) {
+    FreeNames names;
+    if (!isOwnFile)
+        names.segment = recording.reserveSegmentName();
+    names.backup = SafetyCopies::urlForFileNamed(names.segment ? *names.segment : recording.fileName());
+    return names;
+}
