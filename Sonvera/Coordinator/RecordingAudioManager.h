@@ -160,18 +160,18 @@ private:
     /// Nothing, or what is loaded can start.
     struct Standing {
         /// A new memo is being made, in which it goes on.
-        bool isStarting = false;
+        bool isStarting;
     };
     struct Loading {
         std::shared_ptr<MemoLoading> result;
-        bool isStarting = false;
+        bool isStarting;
         /// Where the last take ends if none of it was lost, which is only found out now.
-        std::optional<double> expectedEnd = {};
+        std::optional<double> expectedEnd;
     };
     struct Playing {};
     struct Taking {
         /// One new memo to go on in is enough.
-        bool isSplitting = false;
+        bool isSplitting;
     };
     /// Something has ended, which is still to be told.
     struct Ending {};
@@ -198,7 +198,7 @@ private:
     };
     /// Something else has the audio devices.
     struct Interruption {
-        bool resumesThen = false, monitorsThen = false;
+        bool resumesThen, monitorsThen;
     };
     class RemoteControl;
 

@@ -2,17 +2,12 @@
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/Values.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/Recording.h"
 #include "SonveraShared/Model/TagList.h"
 
 #include <cmath>
 
 namespace {
-
-const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
-const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
 
 // Values of another kind change nothing. The null marker stands for a value that was taken away.
 
@@ -47,51 +42,90 @@ void take(const QVariant &value, T &field) {
     field = T(std::clamp(number, std::is_signed_v<T> ? -largest : 0, largest));
 }
 
-void takeTags(const QVariant &value, QString &field) {
+/// As memos have them: files may have a list.
+QVariant tagsAsText(const QVariant &value) {
     const QVariantList tags = value.toList();
-    if (!isList(value))
-        take(value, field);
-    else if (std::all_of(tags.begin(), tags.end(), isText))
-        field = TagList::stringFromTags(value.toStringList());
+    return isList(value) && std::all_of(tags.begin(), tags.end(), isText)
+               ? TagList::stringFromTags(value.toStringList())
+               : value;
+}
+
+QVariant asVariant(const QString &text) {
+    return text.isNull() ? QVariant() : text;
+}
+
+QVariant asVariant(const std::optional<Date> &date) {
+    return date ? QVariant::fromValue(*date) : QVariant();
+}
+
+QVariant asVariant(const EditList &) {
+    return {};
+}
+
+QVariant asVariant(std::integral auto value) {
+    return QVariant::fromValue(value);
+}
+
+QVariant asVariant(double value) {
+    return value;
+}
+
+QStringList keysOfKind(std::optional<MemoValueKind> kind) {
+    QStringList keys;
+    forEachMemoValue([&](const auto &value) {
+        if (!kind || value.kind == *kind)
+            keys.append(value.key);
+    });
+    return keys;
 }
 
 } // namespace
 
 const QStringList &infoKeys() {
     // Never destroyed, since memos may still be saved while the program ends.
-    static const auto &keys = *new QStringList{Recording::titleKey, RecordingFileMetadataKeyUID,
-        Recording::dateKey, Recording::starKey, Recording::tagsKey, Recording::downloadedKey,
-        Recording::volumeKey, Recording::reminderActiveKey, Recording::reminderDateKey,
-        RecordingFileAudioPropertyKeySampleRate, RecordingFileAudioPropertyKeyNumberOfChannels,
-        Recording::durationKey, Recording::fileSizeKey, Recording::sourceFileDescriptionsKey,
-        Recording::volumeBoostPositionKey, Recording::transcriptionTypeKey};
+    static const auto &keys = *new QStringList(keysOfKind({}));
     return keys;
 }
 
 const QStringList &audioKeys() {
-    static const auto &keys = *new QStringList{RecordingFileAudioPropertyKeySampleRate,
-        RecordingFileAudioPropertyKeyNumberOfChannels, Recording::durationKey, Recording::fileSizeKey};
+    static const auto &keys = *new QStringList(keysOfKind(MemoValueKind::OfSound));
     return keys;
 }
 
 void takeValues(const QVariantMap &values, RecordingRow &row) {
-    const auto takeValue = [&](const QString &key, auto &field) { take(values.value(key), field); };
-    takeValue(Recording::titleKey, row.title);
-    takeValue(Recording::dateKey, row.date);
-    takeValue(Recording::downloadedKey, row.downloaded);
-    takeValue(Recording::volumeKey, row.volume);
-    takeValue(Recording::volumeBoostPositionKey, row.volumeBoostPosition);
-    takeValue(Recording::starKey, row.star);
-    takeTags(values.value(Recording::tagsKey), row.tags);
-    takeValue(Recording::reminderDateKey, row.reminderDate);
+    forEachMemoValue([&]<typename T>(const MemoValue<T> &value) {
+        if constexpr (!std::is_same_v<T, EditList>)
+            if (value.kind != MemoValueKind::Checked) {
+                const QVariant given = values.value(value.key);
+                take(value.key == Recording::tagsKey ? tagsAsText(given) : given, row.*value.field);
+            }
+    });
     if (values.contains(Recording::reminderDateKey))
         row.reminderActive = row.reminderDate && (row.reminderDate->secondsSinceNow() > 0 ||
                                                      values.value(Recording::reminderActiveKey).toBool());
-    takeValue(sampleRateKey, row.sampleRate);
-    takeValue(numberOfChannelsKey, row.numberOfChannels);
-    takeValue(Recording::durationKey, row.duration);
-    takeValue(Recording::fileSizeKey, row.fileSize);
-    takeValue(Recording::transcriptionTypeKey, row.transcriptionType);
+}
+
+QVariantMap plainValuesOf(const RecordingRow &row) {
+    QVariantMap values;
+    forEachMemoValue([&](const auto &value) {
+        if (value.kind != MemoValueKind::Plain)
+            return;
+        const QVariant stored = asVariant(row.*value.field);
+        if (stored.isValid())
+            values.insert(value.key, stored);
+    });
+    // Files have frames as a real number.
+    values.insert(Recording::volumeBoostPositionKey, double(row.volumeBoostPosition));
+    return values;
+}
+
+QVariant valueWithKey(const QString &key, const RecordingRow &row) {
+    QVariant found;
+    forEachMemoValue([&](const auto &value) {
+        if (value.key == key)
+            found = asVariant(row.*value.field);
+    });
+    return found;
 }
 
 EditList inPresentFolder(EditList editList) {

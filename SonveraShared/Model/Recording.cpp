@@ -30,16 +30,6 @@ const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPos
 const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
 const QString Recording::conversionReplacedURLsKey = QStringLiteral("ReplacedURLs");
 
-namespace {
-
-// In RecordingRow::valuesBehind.
-constexpr quint32 allValues = 1;
-quint32 valueWithKey(const QString &key) {
-    return 2U << infoKeys().indexOf(key);
-}
-
-} // namespace
-
 void Recording::init(const std::shared_ptr<RecordingList> &list) {
     m_list = list;
 }
@@ -53,12 +43,7 @@ void Recording::init(const RecordingRow &row, const RecordingDatabase::Pointer &
     m_isHydrated = true;
     if (row.primaryKey == 0 && database)
         m_rowChanges.mark();
-    if (row.valuesBehind & allValues)
-        markChanged(File);
-    if (row.valuesBehind)
-        for (const QString &key : infoKeys())
-            if (row.valuesBehind & valueWithKey(key))
-                markChanged(File, key);
+    m_fileChanges.markStored(row.valuesBehind);
     m_needsFileNameUpdateUsingTitle = row.isNameBehind;
     m_transcript.takeNotes(m_row);
     m_bookmarks.takeNotes(m_row);
@@ -69,10 +54,8 @@ Recording::~Recording() = default;
 void Recording::markChanged(unsigned changed, const QString &key) {
     if (changed & Row)
         m_rowChanges.mark();
-    if (changed & File) {
-        m_fileChanges.mark();
-        m_valueChanges.insert(key, m_fileChanges.current());
-    }
+    if (changed & File)
+        m_fileChanges.mark(key);
 }
 
 void Recording::markRowChanged() {
@@ -87,16 +70,8 @@ void Recording::letFileWin() {
 
 bool Recording::hasChangedSince(quint64 changes, const QString &key) const {
     // Of a memo that isn't loaded, nothing but what was set is known.
-    return m_valueChanges.value(key) > changes || (m_isHydrated && m_valueChanges.value({}) > changes);
-}
-
-quint32 Recording::valuesBehind() const {
-    const quint64 saved = m_fileChanges.saved();
-    quint32 values = m_valueChanges.value({}) > saved ? allValues : 0;
-    for (const QString &key : infoKeys())
-        if (m_valueChanges.value(key) > saved)
-            values |= valueWithKey(key);
-    return values;
+    return m_fileChanges.haveChangedSince(changes, key) ||
+           (m_isHydrated && m_fileChanges.haveChangedSince(changes, {}));
 }
 
 void Recording::markAllDirty() {
@@ -237,44 +212,24 @@ void Recording::setFileName(const QString &name, bool isUbiquitous) {
 }
 
 QVariant Recording::valueForKey(const QString &key) const {
-    const auto dateValue = [](const std::optional<Date> &date) {
-        return date ? QVariant::fromValue(*date) : QVariant();
-    };
-    if (key == titleKey)
-        return title();
     if (key == fileNameKey)
         return fileName();
-    if (key == dateKey)
-        return dateValue(date());
-    if (key == starKey)
-        return star();
-    if (key == durationKey)
-        return duration();
-    if (key == fileSizeKey)
-        return fileSize();
-    if (key == tagsKey)
-        return tags();
-    if (key == volumeKey)
-        return volume();
-    if (key == volumeBoostPositionKey)
-        return volumeBoostPosition();
-    if (key == downloadedKey)
-        return downloaded();
-    if (key == reminderDateKey)
-        return dateValue(reminderDate());
-    if (key == reminderActiveKey)
-        return isReminderActive();
     if (key == lastPositionKey)
         return lastPosition();
-    if (key == transcriptionTypeKey)
-        return transcriptionType();
+    if (key == reminderActiveKey)
+        return isReminderActive();
     if (key == deletedKey)
         return isDeleted();
     if (key == totalProgressKey)
         return variantOf(totalProgress());
     if (key == uploadProgressKey)
         return variantOf(uploadProgress());
-    return Object::valueForKey(key);
+    if (!infoKeys().contains(key))
+        return Object::valueForKey(key);
+    if (key != titleKey && key != dateKey)
+        hydrate();
+    const std::lock_guard lock(m_valuesLock);
+    return valueWithKey(key, m_row);
 }
 
 QString Recording::description() const {

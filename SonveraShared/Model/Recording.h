@@ -9,6 +9,7 @@
 #include "SonveraShared/Model/MemoNotes.h"
 #include "SonveraShared/Model/MemoTranscript.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
+#include "SonveraShared/Model/UnsavedValues.h"
 
 #include <QSet>
 
@@ -444,8 +445,6 @@ private:
     void letFileWin();
     /// Whether it was changed after so many changes, as m_fileChanges counts. With m_valuesLock held.
     bool hasChangedSince(quint64 changes, const QString &key) const;
-    /// As RecordingRow keeps them. With m_valuesLock held.
-    quint32 valuesBehind() const;
     /// After a change of what the list finds it by: its uid, file, edit list or running conversion. Without
     /// m_valuesLock.
     void identityDidChange();
@@ -629,9 +628,6 @@ private:
     RecordingRow m_row;
     RecordingDatabase::Pointer m_database;
     bool m_isHydrated = false;
-    /// When each value that the file holds was changed last, as m_fileChanges counts; all of them under the
-    /// null key.
-    QHash<QString, quint64> m_valueChanges;
     /// Read from the file and not taken yet.
     std::optional<News> m_news;
     Url m_currentURL;
@@ -640,7 +636,8 @@ private:
         RecordingEdit edit;
         QStringList bookmarksBehind;
     } m_addedSound;
-    UnsavedChanges m_rowChanges, m_fileChanges;
+    UnsavedChanges m_rowChanges;
+    UnsavedValues m_fileChanges;
     bool m_needsFileNameUpdateUsingTitle = false;
     /// The memo's names whose files may not be there yet.
     QList<ReservedFileName> m_reservedNames;

@@ -6,7 +6,7 @@
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/SystemLog.h"
-#include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/TextSearch.h"
 
 #include <QFile>
@@ -75,6 +75,11 @@ void bind(sqlite3_stmt *statement, int index, T value) {
     sqlite3_bind_int64(statement, index, sqlite3_int64(value));
 }
 
+void bind(sqlite3_stmt *statement, int index, const EditList &editList) {
+    if (!editList.isEmpty())
+        bind(statement, index, KeyedArchive::archive(editList.toStored({}), editListKey));
+}
+
 /// Valid until the next row.
 QByteArrayView bytesIn(sqlite3_stmt *row, int column) {
     const auto *text = reinterpret_cast<const char *>(sqlite3_column_text(row, column));
@@ -91,9 +96,32 @@ QByteArray dataIn(sqlite3_stmt *row, int column) {
     return QByteArray(data, sqlite3_column_bytes(row, column));
 }
 
-std::optional<Date> dateIn(sqlite3_stmt *row, int column) {
-    const double seconds = sqlite3_column_double(row, column);
-    return seconds == 0 ? std::nullopt : std::optional(Date(seconds));
+void read(sqlite3_stmt *row, int column, QString &text) {
+    text = textIn(row, column);
+}
+
+void read(sqlite3_stmt *row, int column, double &number) {
+    number = sqlite3_column_double(row, column);
+}
+
+void read(sqlite3_stmt *row, int column, std::optional<Date> &date) {
+    if (const double seconds = sqlite3_column_double(row, column); seconds != 0)
+        date = Date(seconds);
+}
+
+void read(sqlite3_stmt *row, int column, bool &isSo) {
+    isSo = sqlite3_column_int64(row, column) > 0;
+}
+
+template <std::integral T>
+void read(sqlite3_stmt *row, int column, T &number) {
+    number = T(sqlite3_column_int64(row, column));
+}
+
+void read(sqlite3_stmt *row, int column, EditList &editList) {
+    if (const QByteArray stored = dataIn(row, column); !stored.isEmpty())
+        editList =
+            EditList::fromStored(KeyedArchive::unarchive(stored, {}, editListKey)).value_or(EditList());
 }
 
 QVariantList numbersOf(const QList<RecordingEdit> &edits) {
@@ -132,38 +160,13 @@ QByteArray editsOf(const RecordingRow &row) {
 
 /// In the order of the columns that rows() asks for.
 RecordingRow rowIn(sqlite3_stmt *row) {
-    int column = 0;
-    const auto integer = [&] { return sqlite3_column_int64(row, column++); };
-    const auto real = [&] { return sqlite3_column_double(row, column++); };
     RecordingRow memo;
-    memo.primaryKey = integer();
-    memo.uid = textIn(row, column++);
-    memo.title = textIn(row, column++);
-    memo.fileName = textIn(row, column++);
-    memo.date = Date(real());
-    memo.duration = real();
-    memo.numberOfChannels = quint32(integer());
-    memo.sampleRate = real();
-    memo.fileSize = quint64(integer());
-    memo.downloaded = integer() > 0;
-    memo.star = qint32(integer());
-    memo.tags = textIn(row, column++);
-    memo.ubiquitous = integer();
-    memo.volume = real();
-    memo.volumeBoostPosition = quint64(integer());
-    if (const QByteArray editList = dataIn(row, column++); !editList.isEmpty())
-        memo.editList =
-            EditList::fromStored(KeyedArchive::unarchive(editList, {}, editListKey)).value_or(EditList());
-    memo.fileModified = dateIn(row, column++);
-    memo.transcriptionType = integer();
-    memo.reminderDate = dateIn(row, column++);
-    memo.reminderActive = integer() > 0;
-    memo.lastPosition = real();
-    memo.valuesBehind = quint32(integer());
-    memo.isNameBehind = integer() > 0;
-    memo.fileNumber = quint64(integer());
-    memo.fingerprint = quint64(integer());
-    memo.unsavedTranscription = textIn(row, column++);
+    int column = 0;
+    const auto next = [&](auto &...fields) { (read(row, column++, fields), ...); };
+    next(memo.primaryKey);
+    forEachMemoValue([&](const auto &value) { next(memo.*value.field); });
+    next(memo.fileName, memo.ubiquitous, memo.fileModified, memo.lastPosition, memo.valuesBehind,
+        memo.isNameBehind, memo.fileNumber, memo.fingerprint, memo.unsavedTranscription);
     if (const QByteArray edits = dataIn(row, column++); !edits.isEmpty()) {
         const QVariantMap all = PropertyList::read(edits).toMap();
         memo.transcriptionEdits = editsIn(all.value(wordsKey).toList());
@@ -176,7 +179,16 @@ RecordingRow rowIn(sqlite3_stmt *row) {
     }
     if (memo.title.isNull())
         memo.title = QStringLiteral("No title");
+    if (!memo.date)
+        memo.date = Date(0);
     return memo;
+}
+
+/// Each with this after it.
+QByteArray columnsWith(const char *ending) {
+    QByteArray columns;
+    forEachMemoValue([&](const auto &value) { columns.append(value.column).append(ending); });
+    return columns;
 }
 
 } // namespace
@@ -335,9 +347,8 @@ bool RecordingDatabase::succeeded(int result, const char *failure, Error *error)
 
 QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
     static const QByteArray select =
-        "SELECT r.pk,uid,title,fileName,date,playTime,channelsCount,sampleRate,fileSize,downloaded,star,tags,"
-        "ubiquitous,volume,volumeBoostPosition,sourceFileDescriptions,fileModified,transcriptionType,"
-        "reminderDate,reminderActive,lastPosition,isFileBehind,isNameBehind,number,fingerprint,"
+        "SELECT r.pk," + columnsWith(",") +
+        "fileName,ubiquitous,fileModified,lastPosition,isFileBehind,isNameBehind,number,fingerprint,"
         "t.transcription,edits FROM recordings r LEFT JOIN filesBehind b ON b.pk=r.pk "
         "LEFT JOIN files f ON f.pk=r.pk LEFT JOIN transcriptsBehind t ON t.pk=r.pk ORDER BY ";
     static const QByteArray byTitle = select + "title ASC", byDate = select + "date DESC";
@@ -379,18 +390,18 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
 
 int RecordingDatabase::Connection::update(
     const RecordingRow &row, const QString &transcription, const QString &bookmarksText) {
-    const QByteArray editList =
-        row.editList.isEmpty() ? QByteArray() : KeyedArchive::archive(row.editList.toStored({}), editListKey);
-    int result = run(
-        "UPDATE recordings SET title=?, fileName=?, date=?, playTime=?, fileSize=?, downloaded=?, volume=?, "
-        "sourceFileDescriptions=?, notification=NULL, ubiquitous=?, uid=?, star=?, tags=?, fileModified=?, "
-        "channelsCount=?, sampleRate=?, volumeBoostPosition=?, transcriptionType=?, reminderDate=?, "
-        "reminderActive=?, lastPosition=?, transcription=ifnull(?,transcription), "
-        "bookmarksText=ifnull(?,bookmarksText) WHERE pk=?",
-        {}, row.title, row.fileName, row.date, row.duration, row.fileSize, row.downloaded, row.volume,
-        editList, row.ubiquitous, row.uid, row.star, row.tags, row.fileModified, row.numberOfChannels,
-        row.sampleRate, row.volumeBoostPosition, row.transcriptionType, row.reminderDate, row.reminderActive,
-        row.lastPosition, transcription, bookmarksText, row.primaryKey);
+    // Never destroyed, since memos may still be saved while the program ends.
+    static const auto &statement =
+        *new QByteArray("UPDATE recordings SET " + columnsWith("=?,") +
+                        "fileName=?, ubiquitous=?, fileModified=?, lastPosition=?, notification=NULL, "
+                        "transcription=ifnull(?,transcription), bookmarksText=ifnull(?,bookmarksText) "
+                        "WHERE pk=?");
+    int result = std::apply(
+        [&](const auto &...values) {
+            return run(statement.constData(), {}, row.*values.field..., row.fileName, row.ubiquitous,
+                row.fileModified, row.lastPosition, transcription, bookmarksText, row.primaryKey);
+        },
+        memoValues);
     if (result != SQLITE_DONE)
         return result;
     if (sqlite3_changes(handle()) == 0)

@@ -30,22 +30,15 @@ QVariantMap Recording::infoDictionary() const {
         row = m_row;
         place = m_currentURL;
     }
-    QVariantMap dictionary{{downloadedKey, row.downloaded}, {volumeKey, row.volume},
-        {volumeBoostPositionKey, double(row.volumeBoostPosition)}, {starKey, row.star},
-        {transcriptionTypeKey, row.transcriptionType}};
-    for (const auto &[key, text] : {std::pair(titleKey, row.title), {uidKey, row.uid}, {tagsKey, row.tags}})
-        if (!text.isNull())
-            dictionary.insert(key, text);
-    if (row.date)
-        dictionary.insert(dateKey, QVariant::fromValue(*row.date));
+    QVariantMap dictionary = plainValuesOf(row);
+    if (!row.uid.isNull())
+        dictionary.insert(uidKey, row.uid);
     if (!row.editList.isEmpty())
         dictionary.insert(sourceFileDescriptionsKey,
             row.editList.toStored(
                 place ? place : MemoFolders::placeOfFileNamed(row.fileName, row.ubiquitous == 1)));
-    if (row.reminderDate) {
-        dictionary.insert(reminderDateKey, QVariant::fromValue(*row.reminderDate));
+    if (row.reminderDate)
         dictionary.insert(reminderActiveKey, row.reminderActive);
-    }
     return dictionary;
 }
 

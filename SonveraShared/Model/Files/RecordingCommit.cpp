@@ -168,7 +168,7 @@ bool Recording::commitRow(
             return true;
         database = m_database;
         row = m_row;
-        row.valuesBehind = valuesBehind();
+        row.valuesBehind = m_fileChanges.toStored();
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
     }
