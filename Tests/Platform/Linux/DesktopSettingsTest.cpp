@@ -1,6 +1,7 @@
 #include "Platform/Linux/DesktopSettings.h"
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -8,7 +9,6 @@
 #include <QDBusMetaType>
 #include <QDBusVirtualObject>
 #include <QGuiApplication>
-#include <QProcess>
 
 namespace {
 
@@ -54,10 +54,8 @@ private:
 };
 
 TEST(DesktopSettings, AreReadAndFollowed) {
-    QProcess bus;
-    bus.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
-    qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
+    const SessionBus bus;
+    ASSERT_FALSE(bus.address().isEmpty()) << "dbus-daemon is missing";
     int argc = 1;
     char name[] = "test", *argv[] = {name, nullptr};
     QGuiApplication application(argc, argv);
@@ -90,8 +88,6 @@ TEST(DesktopSettings, AreReadAndFollowed) {
         portal.tellChange();
         ASSERT_TRUE(loop.runUntil([&] { return !heard.isEmpty() && heard.last() == sample.expected; }, 60));
     }
-    bus.kill();
-    bus.waitForFinished();
 }
 
 } // namespace

@@ -1,13 +1,13 @@
 #include "Platform/Linux/FileDialogs.h"
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QGuiApplication>
-#include <QProcess>
 
 namespace {
 class Portal : public QDBusVirtualObject {
@@ -28,10 +28,8 @@ public:
 } // namespace
 
 TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
-    QProcess daemon;
-    daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
-    ASSERT_TRUE(daemon.waitForReadyRead(-1)) << "dbus-daemon is missing";
-    qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
+    const SessionBus daemon;
+    ASSERT_FALSE(daemon.address().isEmpty()) << "dbus-daemon is missing";
     qputenv("QT_QPA_PLATFORMTHEME", "chosen");
     FileDialogs::chooseTheme();
     EXPECT_EQ(qgetenv("QT_QPA_PLATFORMTHEME"), "chosen");
@@ -53,6 +51,4 @@ TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
     FileDialogs::closePortalDialogs();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return portal.closed.size() == 2; }, 60));
     EXPECT_EQ(portal.closed, (QStringList{u"qt12"_qs, u"qt56"_qs}));
-    daemon.kill();
-    daemon.waitForFinished();
 }

@@ -1,6 +1,7 @@
 #include "Platform/Linux/LifecycleMonitor.h"
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -10,7 +11,6 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QGuiApplication>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <QWindow>
 
@@ -85,12 +85,9 @@ private:
 
 TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     using State = AppLifecycle::State;
-    QProcess bus;
-    bus.start(QStringLiteral("dbus-daemon"), {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
-    const QByteArray address = bus.readLine().trimmed();
-    qputenv("DBUS_SYSTEM_BUS_ADDRESS", address);
-    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    const SessionBus bus;
+    ASSERT_FALSE(bus.address().isEmpty()) << "dbus-daemon is missing";
+    qputenv("DBUS_SYSTEM_BUS_ADDRESS", bus.address());
     int count = 1;
     char name[] = "test", *arguments[] = {name, nullptr};
     QGuiApplication application(count, arguments);
@@ -145,6 +142,4 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     loop.quit();
     loop.run();
     EXPECT_EQ(lifecycle->state(), State::Terminating);
-    bus.kill();
-    bus.waitForFinished();
 }

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/DesktopMail.h"
 #include "Platform/Linux/OtherPrograms.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QCoreApplication>
 #include <QDBusArgument>
@@ -13,7 +14,6 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QFileInfo>
-#include <QProcess>
 #include <QTemporaryDir>
 
 namespace {
@@ -65,10 +65,8 @@ private:
 } // namespace
 
 TEST(PortalRequest, HandsMailsAndFilesToOtherPrograms) {
-    QProcess daemon;
-    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-    ASSERT_TRUE(daemon.waitForReadyRead(-1)) << "dbus-daemon is missing";
-    qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
+    const SessionBus daemon;
+    ASSERT_FALSE(daemon.address().isEmpty()) << "dbus-daemon is missing";
     int argc = 1;
     char name[] = "test", *argv[] = {name, nullptr};
     QCoreApplication application(argc, argv);
@@ -141,6 +139,4 @@ TEST(PortalRequest, HandsMailsAndFilesToOtherPrograms) {
     bus.unregisterService(service);
     ASSERT_TRUE(wait());
     EXPECT_TRUE(*answer);
-    daemon.kill();
-    daemon.waitForFinished();
 }

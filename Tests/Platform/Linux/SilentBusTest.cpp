@@ -1,7 +1,8 @@
 #include "Platform/Linux/SilentBus.h"
 
+#include "Tests/Support/SessionBus.h"
+
 #include <QLocalServer>
-#include <QProcess>
 #include <QTemporaryDir>
 
 TEST(SilentBus, IsLeftAloneAndNoOther) {
@@ -9,18 +10,14 @@ TEST(SilentBus, IsLeftAloneAndNoOther) {
     QLocalServer silent;
     ASSERT_TRUE(silent.listen(folder.filePath(u"silent"_qs)));
     const QByteArray silentAddress = "unix:path=" + QFile::encodeName(silent.fullServerName());
-    QProcess daemon;
-    daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
-    ASSERT_TRUE(daemon.waitForReadyRead(-1)) << "dbus-daemon is missing";
-    const QByteArray address = daemon.readLine().trimmed();
+    const SessionBus bus;
+    ASSERT_FALSE(bus.address().isEmpty()) << "dbus-daemon is missing";
 
     qputenv("DBUS_SESSION_BUS_ADDRESS", silentAddress);
-    qputenv("DBUS_SYSTEM_BUS_ADDRESS", address);
+    qputenv("DBUS_SYSTEM_BUS_ADDRESS", bus.address());
     avoidSilentBuses();
     EXPECT_NE(qgetenv("DBUS_SESSION_BUS_ADDRESS"), silentAddress);
     // That would mean that there is none, and secrets would be kept elsewhere from now on.
     EXPECT_NE(qgetenv("DBUS_SESSION_BUS_ADDRESS"), "disabled:");
-    EXPECT_EQ(qgetenv("DBUS_SYSTEM_BUS_ADDRESS"), address);
-    daemon.kill();
-    daemon.waitForFinished();
+    EXPECT_EQ(qgetenv("DBUS_SYSTEM_BUS_ADDRESS"), bus.address());
 }

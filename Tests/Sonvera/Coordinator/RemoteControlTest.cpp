@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
@@ -36,19 +37,12 @@ private:
 /// A session bus of the test's own, and what Qt needs to use it.
 struct Bus {
     Bus() {
-        daemon.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
-        EXPECT_TRUE(daemon.waitForReadyRead(-1));
-        qputenv("DBUS_SESSION_BUS_ADDRESS", daemon.readLine().trimmed());
+        EXPECT_FALSE(daemon.address().isEmpty());
         static int count = 1;
         static char name[] = "test", *arguments[] = {name, nullptr};
         application = std::make_unique<QCoreApplication>(count, arguments);
     }
-    ~Bus() {
-        application.reset();
-        daemon.kill();
-        daemon.waitForFinished();
-    }
-    QProcess daemon;
+    SessionBus daemon;
     std::unique_ptr<QCoreApplication> application;
 };
 } // namespace

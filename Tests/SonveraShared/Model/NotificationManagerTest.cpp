@@ -4,6 +4,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SessionBus.h"
 
 #include <QCoreApplication>
 #include <QProcess>
@@ -73,7 +74,7 @@ TEST_F(NotificationManagerTest, TakesWhatAllMemosSay) {
 
 // With the desktop's own service, on a bus and a display of their own.
 TEST(Reminders, AppearAfterARestart) {
-    QProcess display, bus, daemon;
+    QProcess display, daemon;
     int numbers[2];
     ASSERT_EQ(pipe(numbers), 0);
     display.setStandardOutputFile(QProcess::nullDevice());
@@ -83,9 +84,8 @@ TEST(Reminders, AppearAfterARestart) {
     char number[16] = {};
     ASSERT_GT(read(numbers[0], number, sizeof number - 1), 0);
     close(numbers[0]);
-    bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address=1"_qs});
-    ASSERT_TRUE(bus.waitForReadyRead(-1));
-    qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
+    const SessionBus bus;
+    ASSERT_FALSE(bus.address().isEmpty());
 
     int argc = 1;
     char name[] = "test", *argv[] = {name, nullptr};
@@ -149,7 +149,7 @@ TEST(Reminders, AppearAfterARestart) {
         30));
     EXPECT_FALSE(shown.contains("Secret")) << shown.constData();
     Defaults::standard().remove(KTUILockViewControllerCodeKey);
-    for (QProcess *process : {&daemon, &bus, &display}) {
+    for (QProcess *process : {&daemon, &display}) {
         process->terminate();
         process->waitForFinished();
     }
