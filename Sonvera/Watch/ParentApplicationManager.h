@@ -144,7 +144,8 @@ public:
         const std::optional<QSet<QString>> &keys = {}, bool forceUpdate = false);
 
     // Recordings from the other side. Each becomes a memo, and only then the other side hears that it may
-    // drop its own copy. Until then the file stays in the inbox.
+    // drop its own copy. Until then the file stays in the inbox, and after that its name, until it can be
+    // told.
 
     static Url inboxURL();
     /// Tries once more with what is left there.
@@ -182,6 +183,8 @@ public:
     void progressDidIncreaseBy(const KTNSProgress::Pointer &progress, float difference) override;
 
 private:
+    /// Null unless a command would arrive now.
+    std::shared_ptr<WatchSession> reachableSession() const;
     bool isRunning() const;
     bool isEditing() const;
     void sendTrackRequest(const QString &command, const MemoReply &reply);
@@ -189,6 +192,8 @@ private:
     bool sendDatabase(const Url &snapshot, const QString &tag);
     /// False, without an error, when there is nothing to do with it yet.
     bool importReceivedFile(const Url &file, Error *error = nullptr);
+    /// Tells the other side that the file of the inbox has become a memo, or leaves it for later.
+    void acknowledge(const Url &file);
 
     std::shared_ptr<WatchSession> m_session;
     std::shared_ptr<KTNSSharedObjectSyncWatch> m_syncWatch;

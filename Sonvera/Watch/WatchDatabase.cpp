@@ -34,6 +34,8 @@ Snapshot makeSnapshot(Error *error) {
 } // namespace
 
 void ParentApplicationManager::executeFileSyncCommand(const QVariantMap &message, const Reply &reply) {
+    // The application there has been opened: now it hears what it has missed.
+    importInbox();
     const QString knownTag = message.value(ParentApplicationManagerParametersKey).toString();
     m_snapshots->async([weak = std::weak_ptr(sharedFrom(this)), knownTag, reply] {
         Error error;

@@ -14,7 +14,6 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QUuid>
 
 namespace {
@@ -22,6 +21,48 @@ namespace {
 bool isOnDisk(const Url &file, Error *error) {
     DiskFile disk;
     return disk.open(file.path(), DiskFile::Mode::Reading, error) && disk.sync(error);
+}
+
+// Each file of the inbox has a folder of its name, which stays until the watch is told that the file has
+// become a memo. So that isn't forgotten if it can't be reached now, or the program ends before.
+
+/// False unless it was there, and empty.
+bool removeFolderOf(const Url &file) {
+    const Url folder = file.deletingLastPathComponent();
+    const bool isRemoved = QDir().rmdir(folder.path());
+    QDir().rmdir(folder.deletingLastPathComponent().path());
+    return isRemoved;
+}
+
+/// Null on failure. The folder comes together with its file, since an empty one stands for a memo.
+Url movedIntoInbox(const Url &file, Error *error) {
+    const Url own = KT_makeFileAtURLTemporary(file, error);
+    if (!own)
+        return {};
+    const QString name = own.lastPathComponent();
+    const Url place = ParentApplicationManager::inboxURL().appendingPathComponent(
+        QUuid::createUuid().toString(QUuid::WithoutBraces), true);
+    const Url folder = place.appendingPathComponent(name, true);
+    FileManager &files = FileManager::defaultManager();
+    if (files.createFolder(place.path(), true, {}, error) &&
+        files.moveItem(own.deletingLastPathComponent().path(), folder.path(), error))
+        return folder.appendingPathComponent(name);
+    QDir().rmdir(place.path());
+    KT_removeTemporaryFileURL(own);
+    return {};
+}
+
+/// Also those that have become memos.
+QList<Url> filesOfInbox() {
+    const FileManager &files = FileManager::defaultManager();
+    const Url inbox = ParentApplicationManager::inboxURL();
+    QList<Url> found;
+    for (const QString &place : files.contentsOfFolder(inbox.path()))
+        for (const QString &name : files.contentsOfFolder(inbox.appendingPathComponent(place).path()))
+            found << inbox.appendingPathComponent(place, true)
+                         .appendingPathComponent(name, true)
+                         .appendingPathComponent(name);
+    return found;
 }
 
 KTNSProgress::Pointer backgroundProgress(const std::shared_ptr<KTNSProgressListeningDelegate> &listener) {
@@ -42,16 +83,10 @@ Url ParentApplicationManager::inboxURL() {
 void ParentApplicationManager::sessionDidReceiveFile(const Url &file, const QVariantMap &) {
     const QString name = file.lastPathComponent();
     logger()->debug("Received file: %@", name);
-    // A folder of its own keeps the file's name.
-    const Url folder =
-        inboxURL().appendingPathComponent(QUuid::createUuid().toString(QUuid::WithoutBraces), true);
-    const Url kept = folder.appendingPathComponent(name);
-    FileManager &files = FileManager::defaultManager();
     Error error;
-    if (!files.createFolder(folder.path(), true, {}, &error) ||
-        !files.moveItem(file.path(), kept.path(), &error)) {
+    const Url kept = movedIntoInbox(file, &error);
+    if (!kept) {
         // The watch hears nothing, and so keeps it.
-        QDir().rmdir(folder.path());
         logger()->errorWithError(error);
         MemoImport::tellFailures({{name, error.localizedDescription()}});
         return;
@@ -64,10 +99,21 @@ void ParentApplicationManager::sessionDidReceiveFile(const Url &file, const QVar
 
 void ParentApplicationManager::importInbox() {
     m_imports->async(whileAlive(this, [](ParentApplicationManager &self) {
-        QDirIterator files(inboxURL().path(), QDir::Files, QDirIterator::Subdirectories);
-        while (files.hasNext())
-            self.importReceivedFile(Url::fromFilePath(files.next(), false));
+        for (const Url &file : filesOfInbox()) {
+            Error error;
+            KT_attributesOfItemAtURL(file, &error);
+            if (error.isNoSuchFile())
+                onMainWhileAlive(&self, [file](ParentApplicationManager &main) { main.acknowledge(file); });
+            else
+                self.importReceivedFile(file);
+        }
     }));
+}
+
+void ParentApplicationManager::acknowledge(const Url &file) {
+    // Never twice: by then the watch may have made another recording of this name.
+    if (reachableSession() && removeFolderOf(file))
+        sendTransferCompletionRequest(file.lastPathComponent());
 }
 
 bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error) {
@@ -77,13 +123,13 @@ bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error)
         return false;
     const auto progress = backgroundProgress(sharedFrom(this));
     Error problem;
-    const auto memo = MemoImport::takeOwnFile(list, file, &problem);
+    const auto memo =
+        isOnDisk(file, &problem) ? MemoImport::takeOwnFile(list, file, &problem) : Recording::Pointer();
     if (!memo || !isOnDisk(memo->currentURL(), &problem)) {
         logger()->errorWithError(problem);
         progress->setProgressFailedWithError(problem);
         return fail(error, problem);
     }
-    QDir().rmdir(file.deletingLastPathComponent().path());
     KTAKAnalyticsHelper::logEvent(u"Data/Created recording"_qs);
     KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_qs);
     UserDefaults::standardUserDefaults().increment(UserDefaults::createdRecordingsCount.key());
@@ -91,9 +137,8 @@ bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error)
     if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
         memo->setReminderDate(Date::now().addingSeconds(delay));
     memo->commit();
-    const QString name = file.lastPathComponent();
-    onMainWhileAlive(this, [memo, progress, name](ParentApplicationManager &self) {
-        self.sendTransferCompletionRequest(name);
+    onMainWhileAlive(this, [memo, progress, file](ParentApplicationManager &self) {
+        self.acknowledge(file);
         const auto screens = self.rootViewControllerManager();
         const bool isSent = memo->containsAudio() && !UserDefaults::defaultSendServerDescription().isEmpty();
         if (const auto sending =

@@ -19,6 +19,13 @@ Error noSuchFile() {
 }
 } // namespace
 
+std::shared_ptr<WatchSession> ParentApplicationManager::reachableSession() const {
+    const auto session = wcsession();
+    return session && session->isPaired() && session->isWatchAppInstalled() && session->isReachable()
+               ? session
+               : nullptr;
+}
+
 void ParentApplicationManager::sendCommand(const QString &command, const QVariant &parameters,
     const std::function<void(const QVariantMap &, const Error &)> &withReply) {
     logger()->debug("Sending command: %@", command);
@@ -30,8 +37,8 @@ void ParentApplicationManager::sendCommand(const QString &command, const QVarian
         if (withReply)
             withReply({}, error);
     };
-    const auto session = wcsession();
-    if (!session || !session->isPaired() || !session->isWatchAppInstalled() || !session->isReachable()) {
+    const auto session = reachableSession();
+    if (!session) {
         fail(Error::url(UrlError::CannotConnectToHost));
         return;
     }

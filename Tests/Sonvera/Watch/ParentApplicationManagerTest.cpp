@@ -12,6 +12,8 @@
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/WatchPair.h"
 
+#include <QDirIterator>
+
 namespace {
 /// Notes what it's asked to show.
 class Screens : public QuietScreens {
@@ -315,11 +317,13 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
         return alerts.size();
     };
     const auto inbox = [] {
-        const QDir folder(ParentApplicationManager::inboxURL().path());
+        QDirIterator files(
+            ParentApplicationManager::inboxURL().path(), QDir::Files, QDirIterator::Subdirectories);
         QStringList names;
-        for (const QString &name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            for (const QFileInfo &file : QDir(folder.filePath(name)).entryInfoList(QDir::Files))
-                names << u"%1 %2"_qs.arg(file.fileName()).arg(file.size());
+        while (files.hasNext()) {
+            files.next();
+            names << u"%1 %2"_qs.arg(files.fileName()).arg(files.fileInfo().size());
+        }
         return names;
     };
     UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
@@ -353,15 +357,23 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     EXPECT_TRUE(wait([&] { return screens->asked == QStringList(u"send On the way"_qs); }));
 
     // What an earlier run couldn't take in is tried again.
-    const Url left = ParentApplicationManager::inboxURL().appendingPathComponent(u"1"_qs, true);
-    ASSERT_TRUE(FileManager::defaultManager().createFolder(left.path(), true));
-    ASSERT_TRUE(QFile::copy(sound, left.appendingPathComponent(u"Left.wav"_qs).path()));
+    const QString left = ParentApplicationManager::inboxURL().path() + u"/1/Left.wav"_qs;
+    ASSERT_TRUE(FileManager::defaultManager().createFolder(left, true));
+    ASSERT_TRUE(QFile::copy(sound, left + u"/Left.wav"_qs));
     list->closeDatabase();
     manager->importInbox();
     ASSERT_TRUE(list->openDatabase());
+    // The watch hears of it once it can be reached.
+    phone->setReachable(false);
     manager->importInbox();
+    ASSERT_TRUE(wait([&] { return list->count() == 2; }));
+    finishWork();
+    EXPECT_EQ(application->get(&Watch::acknowledged).size(), 1);
+    phone->setReachable(true);
+    askFor(u"sync"_qs);
     ASSERT_TRUE(wait([&] { return application->get(&Watch::acknowledged).size() == 2; }));
     EXPECT_EQ(application->get(&Watch::acknowledged).last(), u"Left.wav");
+    EXPECT_TRUE(wait([&] { return !QDir(left).exists(); }));
     EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_qs));
     EXPECT_EQ(alertCount(), 2);
     UserDefaults::setDefaultSendServerDescription({});
