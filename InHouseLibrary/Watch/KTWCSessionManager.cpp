@@ -361,13 +361,16 @@ void KTWCSessionManager::processUserInfoMessage(const QVariantMap &message, cons
     if (!isText(command))
         return;
     Reply firstReply = reply;
-    if (reply) {
-        const QString identifier = message.value(KTWCSessionManagerIdKey).toString();
-        firstReply = m_answeredCommands->replyForCommand(identifier, reply);
-        if (!firstReply)
-            return;
-    }
-    processCommand(command.toString(), parametersFromSendInfo(message), firstReply);
+    if (isFirst(message, firstReply))
+        processCommand(command.toString(), parametersFromSendInfo(message), firstReply);
+}
+
+/// False for a request that came before, whose sender gets the reply of the first.
+bool KTWCSessionManager::isFirst(const QVariantMap &request, Reply &reply) {
+    if (!reply)
+        return true;
+    reply = m_answeredCommands->replyForCommand(request.value(KTWCSessionManagerIdKey).toString(), reply);
+    return bool(reply);
 }
 
 void KTWCSessionManager::processCommand(
@@ -386,7 +389,9 @@ void KTWCSessionManager::sessionDidReceiveFile(const Url &file, const QVariantMa
 }
 
 void KTWCSessionManager::processFile(const Url &file, const QVariantMap &metadata) {
-    const Reply reply = replyToRequest(metadata);
+    Reply reply = replyToRequest(metadata);
+    if (!isFirst(metadata, reply))
+        return;
     const auto delegate = this->delegate();
     if ((!delegate || !delegate->sessionManagerProcessFile(sharedFrom(this), file, metadata, reply)) && reply)
         reply({}, failure(QStringLiteral("File not processed")));

@@ -174,6 +174,7 @@ private:
         const KTNSProgress::Pointer &progress, const std::shared_ptr<WatchTransfer> &transfer);
     static void endTransfer(const KTNSProgress::Pointer &progress, const Error &error);
     Reply replyToRequest(const QVariantMap &request);
+    bool isFirst(const QVariantMap &request, Reply &reply);
     QVariantMap settingsToTransfer();
 
     std::shared_ptr<WatchSession> m_session;

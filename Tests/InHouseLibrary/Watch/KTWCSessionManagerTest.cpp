@@ -118,6 +118,11 @@ TEST_F(KTWCSessionManagerTest, AFileArrivesWithItsNameAndWhatGoesWithIt) {
     EXPECT_EQ(
         outcome.reply, (QVariantMap{{"contents", QByteArray("text")}, {"name", "file.txt"}, {"for", "you"}}));
 
+    worker->count = 0;
+    for (int i = 0; i < 2; ++i)
+        there->processFile(file, {{"id", "twice"}, {"req", true}});
+    EXPECT_EQ(worker->count, 1);
+
     const auto missing = here->transferFile(file.appendingPathExtension("none"), {}, store(outcome));
     waitUntil([&] { return missing->isStopped(); });
     EXPECT_TRUE(outcome.error.isNoSuchFile());
