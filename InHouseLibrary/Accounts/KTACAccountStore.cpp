@@ -20,6 +20,9 @@ using Slot = Secrets::Attributes;
 
 constexpr qsizetype end = std::numeric_limits<qsizetype>::max();
 
+/// The user may be asked to unlock the secrets, and may not be there.
+constexpr double longestWaitSeconds = 10;
+
 constexpr double firstRetrySeconds = 15, longestRetrySeconds = 600;
 
 /// Under what the account's credential is kept; empty for an account that has none.
@@ -509,13 +512,13 @@ void KTACAccountStore::renewCredentials(const Renewal &renewal) {
         d->readListIfNeeded();
     }
     const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
-    const auto job = [d = d, renewal, task] {
+    const auto stored = std::make_shared<Semaphore>();
+    d->queue->async([d = d, renewal, task, stored] {
         d->renew(renewal);
         Private::storeRenewed(d);
         AppLifecycle::shared()->endBackgroundTask(task);
-    };
-    if (MainLoop::shared().isMainThread())
-        d->queue->async(job);
-    else
-        d->queue->sync(job);
+        stored->signal();
+    });
+    if (!MainLoop::shared().isMainThread())
+        stored->wait(longestWaitSeconds);
 }

@@ -63,8 +63,8 @@ public:
     using Renewal = std::function<bool(KTACAccount &account)>;
     /// For credentials that services replace while they are used. All accounts are given to it in one step,
     /// and later those that are saved, which may be copies of a former state. Returns when the change is
-    /// stored, except on the main thread. While the user's secrets can't be reached, the change holds here,
-    /// and storing it is tried again and again.
+    /// stored, except on the main thread, or when that takes long. While the user's secrets can't be reached,
+    /// the change holds here, and storing it is tried again and again.
     void renewCredentials(const Renewal &renewal);
 
     // To take accounts to another device: those that are linked there by the same credentials. Not for the

@@ -254,8 +254,11 @@ bool SendRun::lookFor(
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
-        const Url url = urlFor(names[i]);
-        const bool exists = store->fileExistsAtURL(url);
+        // Where files have identifiers, only the folder's list knows the name's.
+        const Url url = store->areFileNamesGloballyUnique()
+                            ? store->URLForURLWithDisplayNameAsLastComponent(urlFor(names[i]))
+                            : urlFor(names[i]);
+        const bool exists = url && store->fileExistsAtURL(url);
         const Likeness likeness = exists ? likenessOf(*store, url, files[i].url) : Likeness::Other;
         const bool isOurs =
             likeness != Likeness::Other ||

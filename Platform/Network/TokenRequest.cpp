@@ -10,7 +10,9 @@ const QStringList lastingRefusals = {QStringLiteral("invalid_grant"), QStringLit
 
 Error errorOfAnswer(int status, const QVariantMap &answer) {
     const QString reason = answer.value(QStringLiteral("error")).toString();
-    const QString description = answer.value(QStringLiteral("error_description"), reason).toString();
+    QString description = answer.value(QStringLiteral("error_description"), reason).toString();
+    if (description.isEmpty())
+        description = localizedTextForHttpStatus(status);
     const bool isLasting = status < 500 && lastingRefusals.contains(reason);
     return Error(CloudClientErrorDomain, isLasting ? CloudClientLoginRefused : status, description,
         {{CloudClientAnswerKey, answer}});

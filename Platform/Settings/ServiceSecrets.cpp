@@ -101,8 +101,10 @@ bool search(SecretService *service, const Secrets::Attributes &attributes, GErro
     std::vector<ItemPointer> *items) {
     if (!searchOnce(service, attributes, error, items))
         return false;
+    // Who refuses to unlock them isn't to be asked again at once.
     if (!items->empty())
-        return true;
+        return std::none_of(items->begin(), items->end(),
+            [](const ItemPointer &item) { return secret_item_get_locked(item.get()); });
     // A keyring that was never unlocked since its start doesn't find all that it has.
     const CollectionPointer collection = existingCollection(service, error);
     if (*error)

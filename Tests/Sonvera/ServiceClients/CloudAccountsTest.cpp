@@ -3,9 +3,11 @@
 #include "InHouseLibrary/Accounts/StoredCloudAccounts.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountTypeOneDrive.h"
+#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Settings/Defaults.h"
 #include "Sonvera/ServiceClients/Box/BoxClient.h"
@@ -44,6 +46,17 @@ struct Outcome {
     bool wait() const {
         return MainLoop::shared().runUntil([this] { return ends > 0; }, 30);
     }
+};
+
+/// What an earlier run may have sent.
+struct Resumed : public SendItem {
+    Url file = Url::fromFilePath(Containers::temporary() + "/one.txt", false);
+    QString name() const override { return "one"; }
+    Contents contents(const KTNSProgress::Pointer &, Error *) override {
+        FileManager::defaultManager().writeFile("sound", file.path());
+        return {name(), {{file, {}}}, {}};
+    }
+    bool isResumed() const override { return true; }
 };
 
 class CloudAccountsTest : public testing::TestWithParam<QString> {
@@ -180,6 +193,18 @@ TEST_P(CloudAccountsTest, LastFromTheSignInToTheEnd) {
     EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
 }
 
+TEST_P(CloudAccountsTest, GetAFileOnceThatIsSentAgainAtTheNextStart) {
+    const Account account = linkedAccount(GetParam());
+    for (int run = 0; run < 2; ++run) {
+        const auto progress = KTUISendSelectorViewController::send(
+            {.account = account, .destination = {}, .items = {make<Resumed>()}}, nullptr)
+                                  .value(0);
+        ASSERT_TRUE(progress && MainLoop::shared().runUntil([&] { return progress->isStopped(); }, 60));
+        EXPECT_FALSE(progress->error());
+    }
+    EXPECT_THAT(namesAfterSending(account, "two"), testing::UnorderedElementsAre("one.txt", "two"));
+}
+
 TEST_P(CloudAccountsTest, KeepFilesOfTwoUsersApart) {
     const Account ann = linkedAccount(GetParam()), bob = linkedAccount(GetParam(), "bob");
     EXPECT_THAT(namesAfterSending(ann, "for ann"), testing::ElementsAre("for ann"));
@@ -279,10 +304,12 @@ TEST_F(CloudSignInTest, SaysWhyItHasFailed) {
     EXPECT_TRUE(outcome.error.localizedDescription().contains("files"));
     EXPECT_FALSE(account->credential());
 
+    server->control("fault", {{"on", "api.dropboxapi.com/oauth2/token"}, {"status", 503}, {"body", "Sorry"}});
+    server->control("visitor", {{"user", "ann"}});
+    EXPECT_FALSE(link(newAccount()).error.localizedDescription().contains("Domain"));
     server->control("fault",
         {{"on", "api.dropboxapi.com/oauth2/token"}, {"status", 400},
             {"body", QVariantMap{{"error", "invalid_client"}, {"error_description", "Unknown key"}}}});
-    server->control("visitor", {{"user", "ann"}});
     outcome = link(newAccount());
     EXPECT_TRUE(outcome.error.is(KTACAccountLinkerDropboxErrorDomain, 0));
     EXPECT_EQ(outcome.error.localizedDescription(), "Unknown key");
