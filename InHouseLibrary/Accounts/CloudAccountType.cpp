@@ -86,7 +86,8 @@ std::optional<BrowserSignIn::Service> CloudAccountType::signInForAccount(
         .keys = {clientKey(), clientSecret(), scopes()},
         .fields = page.fields,
         .takesProof = page.takesProof,
-        .comingBack = {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser"))}};
+        .comingBack = {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser")),
+            .notExpected = localizedText(QStringLiteral("Account-SignInNotExpected"))}};
     const Url comingBack = linkingRedirectURL();
     if (comingBack && comingBack.scheme() == u"http")
         service.comingBack.place = {comingBack.host(), static_cast<quint16>(std::max(comingBack.port(), 0)),

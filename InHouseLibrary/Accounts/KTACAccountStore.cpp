@@ -23,7 +23,7 @@ constexpr qsizetype end = std::numeric_limits<qsizetype>::max();
 /// The user may be asked to unlock the secrets, and may not be there.
 constexpr double longestWaitSeconds = 10;
 
-constexpr double firstRetrySeconds = 15, longestRetrySeconds = 600;
+constexpr double firstRetrySeconds = 60, longestRetrySeconds = 600;
 
 /// Under what the account's credential is kept; empty for an account that has none.
 Slot slotOf(const KTACAccount &account) {

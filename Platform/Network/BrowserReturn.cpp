@@ -1,6 +1,7 @@
 #include "Platform/Network/BrowserReturn.h"
 
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Identity.h"
 
 #include <QUrlQuery>
 
@@ -32,8 +33,8 @@ QByteArray requestedAddress(ServerSocket &browser) {
 
 void answer(ServerSocket &browser, const QByteArray &status, const QString &text) {
     const QByteArray page = "<!DOCTYPE html><meta charset=\"utf-8\"><meta name=\"viewport\" "
-                            "content=\"width=device-width\"><title></title><p>" +
-                            text.toHtmlEscaped().toUtf8();
+                            "content=\"width=device-width\"><title>" +
+                            Identity::name.toUtf8() + "</title><p>" + text.toHtmlEscaped().toUtf8();
     const QByteArray bytes =
         "HTTP/1.1 " + status +
         "\r\nContent-Type: text/html; charset=utf-8\r\nContent-Length: " + QByteArray::number(page.size()) +
@@ -78,7 +79,7 @@ std::unique_ptr<BrowserReturn> BrowserReturn::open(
         const Fields fields = fieldsOfQuery(QString::fromUtf8(address.mid(mark + 1)));
         if (mark < 0 || address.left(mark) != living->options.place.path.toUtf8() ||
             !living->isAnswer(fields))
-            return answer(*browser, "404 Not Found", {});
+            return answer(*browser, "404 Not Found", living->options.notExpected);
         MainLoop::shared().post([weak, fields] {
             if (const auto waiting = weak.lock())
                 waiting->end({}, fields);

@@ -19,6 +19,8 @@ public:
         Place place = {};
         /// What the user then reads in the browser.
         QString farewell = {};
+        /// The same for who brings no answer to our question, but maybe to a former one.
+        QString notExpected = {};
         double longestWaitSeconds = 900;
     };
     using Fields = QHash<QString, QString>;

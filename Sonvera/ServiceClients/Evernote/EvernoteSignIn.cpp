@@ -53,7 +53,8 @@ void EvernoteSignIn::begin() {
     m_question = std::make_shared<Question>();
     Error error;
     m_return = BrowserReturn::open(
-        {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser"))},
+        {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser")),
+            .notExpected = localizedText(QStringLiteral("Account-SignInNotExpected"))},
         [question = m_question](const Fields &fields) { return question->isAnsweredBy(fields); },
         whileAlive(
             this, [](EvernoteSignIn &self, const Error &reason,
