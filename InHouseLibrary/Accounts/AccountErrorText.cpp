@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "Platform/Network/FtpTransfer.h"
@@ -50,5 +51,5 @@ QString accountErrorText(const Error &error) {
     if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))
         return localizedText(QStringLiteral("Account-WrongLogin"));
     const QString text = error.domain() == SftpErrorDomain ? textOfSftpError(error.code()) : QString();
-    return text.isNull() ? error.localizedDescription() : text;
+    return text.isNull() ? UserAlert::reasonOf(error) : text;
 }

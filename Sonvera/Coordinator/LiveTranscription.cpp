@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/LiveTranscription.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -371,5 +372,5 @@ void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool ke
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {
     MemoWork::memosLogger()->errorWithError(error);
     m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_qs),
-        error.localizedDescription() + u"\n("_qs + recording.title() + u')');
+        UserAlert::reasonOf(error) + u"\n("_qs + recording.title() + u')');
 }

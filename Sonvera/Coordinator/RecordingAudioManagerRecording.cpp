@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileWrites.h"
@@ -11,7 +12,6 @@
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -343,7 +343,7 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
             const Error problem = error ? error : former.target->waitUntilStored();
             // Another recording may run by now, which has nothing to do with it.
             if (problem && !hasFailed)
-                ModelAlert{::format(localizedText(u"Failure-Damaged"_qs), recording->title()),
+                UserAlert{::format(localizedText(u"Failure-Damaged"_qs), recording->title()),
                     problem.localizedDescription() + u'\n' + localizedText(u"Failure-DamagedRemedy"_qs), {}}
                     .present();
         });

@@ -5,7 +5,7 @@
 #include "Sonvera/Editing/PlaySlider.h"
 #include "Sonvera/MemoActions/MemoText.h"
 #include "Sonvera/Navigation/Sheet.h"
-#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/Editing/ConversionFailure.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -279,7 +279,7 @@ void AdvancedMergeRecordingsViewController::merge() {
     const QString title = titles.join(u" + "_qs);
     if (!list->addRecordingMergingRecordingDescriptions(
             ranges, {.format = UserDefaults::newRecordingFormat()}, title))
-        ModelAlert::notConverted(title).present();
+        conversionFailure(title).present();
 }
 
 void AdvancedMergeRecordingsViewController::mergeAction() {

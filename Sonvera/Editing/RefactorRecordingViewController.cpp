@@ -14,7 +14,7 @@
 #include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
-#include "SonveraShared/Model/ModelAlert.h"
+#include "SonveraShared/Model/Editing/ConversionFailure.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QMenu>
@@ -300,8 +300,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
         if (replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list))
             KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_qs);
         else
-            ModelAlert::notConverted(memo->title(), isBusy ? localizedText("Convert-Busy") : QString())
-                .present();
+            conversionFailure(memo->title(), isBusy ? localizedText("Convert-Busy") : QString()).present();
     }
     const auto self = sharedFrom(this);
     disappear();

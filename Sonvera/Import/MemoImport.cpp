@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
@@ -18,7 +19,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 
 #include <QDir>
@@ -235,7 +235,7 @@ void MemoImport::tellFailures(const QList<Failure> &failures) {
         lines = {named(names.join(u", "_qs) + (more > 0 ? u" "_qs + rest : rest), failures.first().reason)};
     else if (more > 0)
         lines << rest;
-    ModelAlert{localizedText(u"Import-FailedTitle"_qs), lines.join(u'\n'), {}}.present();
+    UserAlert{localizedText(u"Import-FailedTitle"_qs), lines.join(u'\n'), {}}.present();
 }
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
@@ -290,7 +290,7 @@ void MemoImport::importFiles(
                 if (result.memo)
                     memos.append(result.memo);
                 else if (result.error && !progress->isCanceled())
-                    failures.append({files[index].lastPathComponent(), result.error.localizedDescription()});
+                    failures.append({files[index].lastPathComponent(), UserAlert::reasonOf(result.error)});
             }
         progress->setProgressFinishedWithError();
         tellFailures(failures);
@@ -329,7 +329,7 @@ void MemoImport::importData(
         if (!folder.isNull())
             FileManager::defaultManager().removeItem(folder);
         if (!memo)
-            tellFailures({{QString(), error.localizedDescription()}});
+            tellFailures({{QString(), UserAlert::reasonOf(error)}});
         if (completion)
             MainLoop::shared().post([completion, memo] {
                 completion(memo ? QList<Recording::Pointer>{memo} : QList<Recording::Pointer>());

@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -165,7 +166,7 @@ private:
         const std::lock_guard lock(m_mutex);
         m_memos[index] = memo;
         if (!memo)
-            m_failures << MemoImport::Failure{entry.file.name, error.localizedDescription()};
+            m_failures << MemoImport::Failure{entry.file.name, UserAlert::reasonOf(error)};
     }
 
     const RecordingList::Pointer m_list;

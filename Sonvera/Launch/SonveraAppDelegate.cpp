@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Services/Actions/KTSCommandDoSetNotification.h"
 #include "InHouseLibrary/Services/KTCheckIn.h"
@@ -41,7 +42,6 @@
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -73,7 +73,7 @@ bool isAddress(const QString &argument) {
 
 void tellSettingsTrouble(Defaults::Trouble trouble) {
     const bool isDamaged = trouble == Defaults::Trouble::Damaged;
-    ModelAlert{
+    UserAlert{
         localizedText(isDamaged ? u"Launch-DamagedSettingsTitle"_qs : u"Launch-UnsavedSettingsTitle"_qs),
         localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_qs : u"Launch-UnsavedSettingsMessage"_qs),
         {}}
@@ -135,6 +135,7 @@ private:
 void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
     KTLibraryBundle::mainBundle()->setOverrideBundle(Bundle::mainBundle());
     KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_qs, RecordingAudioManager::audioLogger());
+    KTNSLogger::setupLoggerForIdentifier(u"UserAlert"_qs, MemoWork::memosLogger());
     m_list = RecordingListWithDBStorage::sharedRecordingList();
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
@@ -208,7 +209,7 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (error) {
         // New memos can be recorded: their files bring them back.
         MemoWork::memosLogger()->errorWithError(error);
-        ModelAlert{localizedText(u"Launch-NoMemosTitle"_qs), localizedText(u"Launch-NoMemosMessage"_qs),
+        UserAlert{localizedText(u"Launch-NoMemosTitle"_qs), localizedText(u"Launch-NoMemosMessage"_qs),
             {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
             .present();
     }
@@ -271,7 +272,7 @@ void SonveraAppDelegate::finishStartup() {
     if (UserDefaults::isUseiCloud())
         DispatchQueue::global()->async([] {
             if (!MemoFolders::isCloudFolderInReach())
-                ModelAlert{
+                UserAlert{
                     localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
                     .present();
         });
@@ -386,7 +387,7 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
         if (url.isFileUrl())
             files.append(url);
         else if (!openURL(url))
-            ModelAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
+            UserAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
     }
     if (!files.isEmpty())
         importFiles(files);

@@ -1,11 +1,11 @@
 #include "Sonvera/MemoActions/MemoCopy.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 
 #include <QClipboard>
 #include <QDrag>
@@ -26,9 +26,7 @@ void makeCopy(const Recording::Pointer &recording, const std::function<void(cons
         const MemoFileAccess source = recording->coordinateReadingURLError(&error);
         const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source.url(), &error) : Url();
         if (!copy)
-            ModelAlert{
-                localizedText(QStringLiteral("CopyingMemoFailedTitle")), error.localizedDescription(), {}}
-                .present();
+            UserAlert::ofFailure(localizedText(QStringLiteral("CopyingMemoFailedTitle")), error).present();
         else
             MainLoop::shared().post([completion, copy] { completion(copy); });
     });

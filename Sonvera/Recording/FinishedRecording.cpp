@@ -1,13 +1,13 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -22,7 +22,7 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
         if (!recording->makeRecordingUbiquitous(&error) && error)
-            ModelAlert{localizedText(u"iCloud"_qs), error.localizedDescription(), {}}.present();
+            UserAlert::ofFailure(localizedText(u"iCloud"_qs), error).present();
     });
 }
 } // namespace

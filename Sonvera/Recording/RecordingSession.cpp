@@ -1,11 +1,10 @@
 #include "Sonvera/Recording/RecordingSession.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Coordinator/NewMemos.h"
-#include "Sonvera/Recording/FailureText.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
@@ -27,6 +26,22 @@ void notify(const Error &error) {
     else
         notifications->scheduleRecordingStoppedNotification();
 }
+
+/// The coordinator's errors have a title in place of their description, and beneath them what has failed.
+UserAlert alertOf(const Error &error, bool isRecording) {
+    const QString title = error.localizedDescription();
+    const QString message = error.userInfo().value(RecoverySuggestionKey).toString();
+    if (isSilence(error))
+        return {localizedText("Failure-Silence"), title, {}};
+    const QString remedy = UserAlert::remedyFor(
+        error.underlying(), isRecording ? UserAlert::Sound::Recording : UserAlert::Sound::Playing);
+    // The message may say it already, and more.
+    if (remedy.isEmpty() || message.contains(remedy))
+        return {title, message, {}};
+    return {message.isEmpty() ? localizedText(isRecording ? "Failure-RecordingStopped" : "Failure-CantPlay")
+                              : title,
+        remedy, {}};
+}
 } // namespace
 
 void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
@@ -35,7 +50,8 @@ void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
     m_starter = make<TakeStarter>(coordinator);
     m_starter->setFailed([this](const Error &error) {
         showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
-            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}}));
+            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}})
+                      .withUnderlying(error));
     });
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::modeKey})
         m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
@@ -178,15 +194,5 @@ void RecordingSession::showError(const Error &error) {
     const bool isOpen = m_coordinator->isOpenForRecording();
     if (isOpen && AppLifecycle::shared()->state() != AppLifecycle::State::Active)
         notify(error);
-    const auto [title, message] = FailureText::of(error, isOpen);
-    const QString shown = title + u'\n' + message;
-    // Once is enough, however often it is tried again behind the alert.
-    if (std::exchange(m_shownError, shown) == shown)
-        return;
-    const auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(title, message);
-    alert->setCompletionHandler(whileAlive(this, [shown](RecordingSession &self, bool) {
-        if (self.m_shownError == shown)
-            self.m_shownError.clear();
-    }));
-    alert->tryPresentInKeyWindow();
+    alertOf(error, isOpen).present();
 }

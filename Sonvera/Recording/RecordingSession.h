@@ -70,5 +70,4 @@ private:
     bool m_hasTaken = false;
     std::function<void(const Recording::Pointer &)> m_recordedHandler;
     /// While the alert stands.
-    QString m_shownError;
 };

@@ -2,9 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -49,9 +49,9 @@ void CloudSetting::moveMemos(bool intoCloud) {
                 return;
             }
             self->setBack(!intoCloud);
-            ModelAlert{intoCloud ? localizedText("Settings-CloudOnFailed")
-                                 : localizedText("Settings-CloudOffFailed"),
-                ended->error().localizedDescription(), {}}
+            UserAlert::ofFailure(intoCloud ? localizedText("Settings-CloudOnFailed")
+                                           : localizedText("Settings-CloudOffFailed"),
+                ended->error())
                 .present();
         });
     });

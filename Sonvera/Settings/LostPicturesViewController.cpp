@@ -1,6 +1,7 @@
 #include "Sonvera/Settings/LostPicturesViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -8,7 +9,6 @@
 #include "Platform/Kernel/Paths.h"
 #include "Sonvera/Editing/BookmarkPictures.h"
 #include "Sonvera/Editing/PictureCell.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <QSet>
@@ -132,7 +132,7 @@ void LostPicturesViewController::commitEditing(TableView *, EditingStyle, const 
             file = m_lostPictures->at(path.row)] {
             Error error;
             if (!FileManager::defaultManager().removeItem(file, &error) && !error.isNoSuchFile()) {
-                ModelAlert{localizedText("DeletingFailedTitle"), error.localizedDescription(), {}}.present();
+                UserAlert::ofFailure(localizedText("DeletingFailedTitle"), error).present();
                 return;
             }
             didDelete(file);

@@ -1,6 +1,7 @@
 #include "Sonvera/Settings/SettingsHelper.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Services/KTUILockSettingsViewController.h"
@@ -17,7 +18,6 @@
 #include "Sonvera/Settings/SoundLevelSlider.h"
 #include "Sonvera/Settings/TrashViewController.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -44,9 +44,9 @@ void follow(const KTNSProgress::Pointer &progress, const Call &call, const QStri
             if (cell && cell->type() == Cell::Type::Activity)
                 cell->setType(Cell::Type::Plain);
             if (ended->error() && !ended->error().isCancelled())
-                ModelAlert{failureTitle, ended->error().localizedDescription(), {}}.present();
+                UserAlert::ofFailure(failureTitle, ended->error()).present();
             else if (!ended->isCanceled())
-                ModelAlert{result(), {}, {}}.present();
+                UserAlert{result(), {}, {}}.present();
         });
     });
 }

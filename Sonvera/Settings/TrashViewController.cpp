@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -14,7 +15,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
-#include "SonveraShared/Model/ModelAlert.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ void run(std::function<void(KTNSFileManagerTrash &, Error *)> work, std::functio
         Error error;
         work(*KTNSFileManagerTrash::defaultManager(), &error);
         if (error)
-            ModelAlert{localizedText("Trash-DeleteFailed"), error.localizedDescription(), {}}.present();
+            UserAlert::ofFailure(localizedText("Trash-DeleteFailed"), error).present();
         if (completion)
             MainLoop::shared().post(completion);
     });

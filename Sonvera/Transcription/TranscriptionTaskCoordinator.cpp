@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -169,7 +170,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
     if (error && !error.isCancelled() && !m_recording->isDeleted())
         KTUIAlertControllerManager::infoAlertControllerWithTitle(
             localizedText(u"Alert-Title-TranscriptionError"_qs),
-            error.localizedDescription() + u"\n("_qs + m_recording->title() + u')')
+            UserAlert::reasonOf(error) + u"\n("_qs + m_recording->title() + u')')
             ->tryPresentInKeyWindow();
 }
 

@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
@@ -88,12 +89,12 @@ void ParentApplicationManager::sessionDidReceiveFile(const Url &file, const QVar
     if (!kept) {
         // The watch hears nothing, and so keeps it.
         logger()->errorWithError(error);
-        MemoImport::tellFailures({{name, error.localizedDescription()}});
+        MemoImport::tellFailures({{name, UserAlert::reasonOf(error)}});
         return;
     }
     m_imports->async(whileAlive(this, [kept](ParentApplicationManager &self) {
         if (Error problem; !self.importReceivedFile(kept, &problem) && problem)
-            MemoImport::tellFailures({{kept.lastPathComponent(), problem.localizedDescription()}});
+            MemoImport::tellFailures({{kept.lastPathComponent(), UserAlert::reasonOf(problem)}});
     }));
 }
 

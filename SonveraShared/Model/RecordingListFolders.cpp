@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
@@ -8,7 +9,6 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -251,7 +251,7 @@ void RecordingList::claimLocalFolderIfWhole() {
         }))
         MemoFolders::claimLocalFolder();
     else if (!MemoFolders::isLocalFolderInReach() && !m_hasToldOfMissingFolder.exchange(true))
-        ModelAlert{localizedText(QStringLiteral("NoMemoFolderTitle")),
+        UserAlert{localizedText(QStringLiteral("NoMemoFolderTitle")),
             localizedText(QStringLiteral("NoMemoFolderMessage")), {}}
             .present();
 }

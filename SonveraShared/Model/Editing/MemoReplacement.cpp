@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioFileReader.h"
@@ -15,7 +16,6 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <QScopeGuard>
@@ -527,10 +527,11 @@ void MemoReplacement::moveToCloud() {
     Error problem;
     if (!MemoFolders::useiCloud() || m_memo->moveToFolder(m_hold, true, &problem))
         return;
-    const QString reason = problem.underlying().localizedDescription();
-    ModelAlert{localizedText(QStringLiteral("iCloud")),
-        problem.localizedDescription() + (reason.isEmpty() ? reason : u'\n' + reason), {}}
-        .present();
+    const QString beneath = problem.underlying().localizedDescription();
+    UserAlert alert = UserAlert::ofFailure(localizedText(QStringLiteral("iCloud")), problem);
+    if (!beneath.isEmpty() && UserAlert::remedyFor(problem).isEmpty())
+        alert.message += u'\n' + beneath;
+    alert.present();
 }
 
 bool MemoReplacement::isWholeMemo() const {

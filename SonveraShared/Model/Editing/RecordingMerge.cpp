@@ -2,9 +2,9 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/Model/Editing/ConversionFailure.h"
 #include "SonveraShared/Model/Editing/MemoReplacement.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -56,7 +56,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
 
 void Recording::showMergeFailure(
     const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error) {
-    ModelAlert alert = ModelAlert::notConverted(title(), error.localizedDescription());
+    UserAlert alert = conversionFailure(title(), UserAlert::reasonOf(error));
     // Only where leaving something out helps.
     const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
                               error.userInfo().contains(AudioFileConverterUnreadableURLsKey);

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -13,7 +14,6 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 
@@ -313,7 +313,7 @@ void Recording::saveFailed() {
     static std::atomic<double> lastAlert = -secondsBetweenAlerts;
     if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
         return;
-    ModelAlert{localizedText(QStringLiteral("SavingFailedTitle")),
+    UserAlert{localizedText(QStringLiteral("SavingFailedTitle")),
         ::format(localizedText(QStringLiteral("SavingFailedMessage")), title()), {}}
         .present();
 }

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -10,7 +11,6 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 namespace {
@@ -190,7 +190,7 @@ void Recording::checkForConflictsNow() {
         for (const auto &[name, url] : copies)
             list->addRecordingFromURL(url);
     if (!unmerged.isEmpty())
-        ModelAlert{localizedText(QStringLiteral("MetadataFailedMergeMsgTitle")),
+        UserAlert{localizedText(QStringLiteral("MetadataFailedMergeMsgTitle")),
             ::format(localizedText(QStringLiteral("MetadataFailedMergeMsg")), title(),
                 unmerged.join(QStringLiteral(", "))),
             {}}

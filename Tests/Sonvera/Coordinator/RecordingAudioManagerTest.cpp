@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -8,7 +9,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -396,7 +396,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
         QString failing;
     };
     QStringList alerts;
-    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts << alert.title; };
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
     UserDefaults::setCompressNewRecordings(true);
     const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
     load(memo, Mode::RecordingMode);
@@ -426,7 +426,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
         finishWork();
         FileWrites::replace(nullptr);
     }
-    ModelAlert::presenter() = nullptr;
+    UserAlert::presenter() = nullptr;
     expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
     EXPECT_THAT(errors, testing::IsEmpty());
 }

@@ -1,6 +1,7 @@
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Sonvera/Editing/PlaySlider.h"
@@ -8,7 +9,6 @@
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QDir>
@@ -18,10 +18,10 @@ namespace {
 class AdvancedMergeRecordingsViewControllerTest : public ScreenTest {
 protected:
     AdvancedMergeRecordingsViewControllerTest() {
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.title; };
         hands.window->setRootViewController(root);
     }
-    ~AdvancedMergeRecordingsViewControllerTest() override { ModelAlert::presenter() = {}; }
+    ~AdvancedMergeRecordingsViewControllerTest() override { UserAlert::presenter() = {}; }
 
     Recording::Pointer memoOfTone(
         const QString &title, const QString &format, AudioFormat sound, double frequency, double seconds) {

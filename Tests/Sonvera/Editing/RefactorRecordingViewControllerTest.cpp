@@ -2,13 +2,13 @@
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 namespace {
@@ -25,13 +25,13 @@ struct Notes {
 class RefactorRecordingTest : public ScreenTest {
 protected:
     RefactorRecordingTest() {
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts.append(alert); };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts.append(alert); };
         hands.window->setRootViewController(root);
     }
     ~RefactorRecordingTest() override {
         hands.window->setRootViewController(nullptr);
         finishWork();
-        ModelAlert::presenter() = {};
+        UserAlert::presenter() = {};
     }
 
     /// Two seconds each of 300, 500, 700 and 900 Hz, with a bookmark and a word in the middle of each, and a
@@ -109,7 +109,7 @@ protected:
 
     const std::shared_ptr<ViewController> root = make<ViewController>();
     RefactorRecordingViewController::Pointer screen;
-    QList<ModelAlert> alerts;
+    QList<UserAlert> alerts;
 };
 
 TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {

@@ -1,12 +1,12 @@
 // Labels: threads
 #include "Sonvera/Import/MemoImport.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -27,9 +27,9 @@ using testing::ElementsAre;
 class MemoImportTest : public testing::Test {
 protected:
     MemoImportTest() {
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts.append(alert.message); };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts.append(alert.message); };
     }
-    ~MemoImportTest() override { ModelAlert::presenter() = {}; }
+    ~MemoImportTest() override { UserAlert::presenter() = {}; }
 
     Url file(const QString &name, const QByteArray &content = {}) const {
         const QString path = folder.filePath(name);

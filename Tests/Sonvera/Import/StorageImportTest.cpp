@@ -2,11 +2,11 @@
 #include "Sonvera/Import/StorageImport.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/LocalCopy.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/PendingImports.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -56,13 +56,13 @@ public:
 class StorageImportTest : public testing::Test {
 protected:
     StorageImportTest() {
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.message; };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.message; };
         KTACAccountType::registerAccountType(type);
         account = KTACAccount::accountWithAccountTypeIdentifier("Simulated");
         saveSound(folder.filePath("a.m4a"), tone({44100, 1}, 0.2, 440));
         server().sound = FileManager::defaultManager().contentsOfFile(folder.filePath("a.m4a"));
     }
-    ~StorageImportTest() override { ModelAlert::presenter() = {}; }
+    ~StorageImportTest() override { UserAlert::presenter() = {}; }
     SimulatedServer &server() const { return *type->server; }
     RemoteFile file(const QString &name) const {
         return {Url::fromString("simulated://user:secret@host/" + name), name, server().sound.size(),

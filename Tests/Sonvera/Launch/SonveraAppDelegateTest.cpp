@@ -1,6 +1,7 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Services/KTCheckIn.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
@@ -9,7 +10,6 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Kernel/AppLifecycle.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
@@ -115,10 +115,10 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_FALSE(coordinator->isRunning());
 
     QStringList alerts;
-    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts << alert.message; };
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
     delegate->open(u"/"_qs, {u"smb://host/memo.wav"_qs});
     EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_qs}; }));
-    ModelAlert::presenter() = {};
+    UserAlert::presenter() = {};
     // What would show or play a memo waits for the code; a new one is recorded beneath the lock.
     const auto &codes = KTNSLockCodesManager::sharedManager();
     codes->setLockCode(u"1234"_qs, KTUILockViewControllerCodeKey);

@@ -1,10 +1,10 @@
 #include "Sonvera/Settings/LostPicturesViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/NavigationController.h"
-#include "SonveraShared/Model/ModelAlert.h"
 
 #include <QDir>
 
@@ -17,7 +17,7 @@ class LostPicturesTest : public ScreenTest {
 protected:
     LostPicturesTest() {
         RecordingList::setSharedRecordingList(list);
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.title; };
         Bookmark::createAbsoluteImagesFilePathIfNeeded();
         for (const char *name : {"used.jpg", "lost.jpg", "other.txt"})
             FileManager::defaultManager().writeFile("picture", pathOf(name));
@@ -42,7 +42,7 @@ protected:
         hands.window->setRootViewController(nullptr);
         finishWork();
         RecordingList::setSharedRecordingList(nullptr);
-        ModelAlert::presenter() = {};
+        UserAlert::presenter() = {};
         QDir(Bookmark::absoluteImagesFilePath()).removeRecursively();
         Containers::reset();
     }

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Sonvera/Settings/SettingsHelper.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
@@ -16,7 +17,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -43,7 +43,7 @@ protected:
             return true;
         }();
         Q_UNUSED(isRegistered)
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts << alert.title; };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.title; };
         list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_qs));
         RecordingList::setSharedRecordingList(list);
         window->setRootViewController(make<ViewController>());
@@ -53,7 +53,7 @@ protected:
         finishWork();
         list->closeDatabase();
         RecordingList::setSharedRecordingList(nullptr);
-        ModelAlert::presenter() = {};
+        UserAlert::presenter() = {};
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
         KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError();
@@ -94,8 +94,8 @@ protected:
 
 TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
     // Rows for these come with them.
-    const QStringList notBuiltYet{u"KTUISendSelectorViewController"_qs,
-        u"TranscriptionServiceSelectorViewController"_qs};
+    const QStringList notBuiltYet{
+        u"KTUISendSelectorViewController"_qs, u"TranscriptionServiceSelectorViewController"_qs};
     QVariantList entries = settingsDescriptionFromFile(u"Root"_qs).value(u"PreferenceSpecifiers"_qs).toList();
     ASSERT_FALSE(entries.isEmpty());
     for (qsizetype i = 0; i < entries.size(); ++i) {

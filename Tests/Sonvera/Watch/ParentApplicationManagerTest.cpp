@@ -1,11 +1,11 @@
 // Labels: threads
 #include "Sonvera/Watch/ParentApplicationManager.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Watch/KTMPSharedNowPlayingInfoCenter.h"
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -93,7 +93,7 @@ protected:
         watch->activate();
         connect();
     }
-    ~ParentApplicationManagerTest() override { ModelAlert::presenter() = {}; }
+    ~ParentApplicationManagerTest() override { UserAlert::presenter() = {}; }
 
     /// What the watch gets for a command.
     QVariantMap ask(const QString &command, const QVariant &parameters = {}) const {
@@ -308,7 +308,7 @@ TEST_F(ParentApplicationManagerTest, KeepsTheSettingsOfBothSidesAlike) {
 TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     std::mutex mutex;
     QStringList alerts;
-    ModelAlert::presenter() = [&](const ModelAlert &alert) {
+    UserAlert::presenter() = [&](const UserAlert &alert) {
         const std::lock_guard lock(mutex);
         alerts << alert.message;
     };

@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/SystemLog.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QLabel>
@@ -142,8 +142,27 @@ TEST_F(KTUIAlertControllerManagerTest, WhatIsTooLongScrollsAndKeepsCancelInView)
     EXPECT_GT(text->verticalScrollBar()->value(), 0);
 }
 
+TEST_F(KTUIAlertControllerManagerTest, WhatStillStandsIsntToldAgain) {
+    const auto dismiss = [&] {
+        const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController());
+        if (alert)
+            alert->choose(alert->actions().front());
+        settle();
+        return bool(alert);
+    };
+    const UserAlert alert = UserAlert::ofFailure("Not saved", Error::cocoa(CocoaError::FileWriteOutOfSpace));
+    for (int time = 0; time < 2; ++time) {
+        alert.present();
+        settle();
+        alert.present();
+        settle();
+        EXPECT_TRUE(dismiss());
+        EXPECT_FALSE(dismiss());
+    }
+}
+
 TEST_F(KTUIAlertControllerManagerTest, TheMemoModelsQuestionsEndHere) {
-    ModelAlert{"Failed", "No room", {{"Keep converting", [&] { log << "kept"; }}}}.present();
+    UserAlert{"Failed", "No room", {{"Keep converting", [&] { log << "kept"; }}}}.present();
     settle();
     const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController());
     ASSERT_TRUE(alert);

@@ -1,5 +1,6 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
@@ -7,7 +8,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
@@ -31,11 +31,11 @@ class RecordingMergeTest : public testing::Test {
 protected:
     void SetUp() override {
         saveSound(sound, tone({44100, 1}, 1, 440));
-        ModelAlert::presenter() = [this](const ModelAlert &alert) { alerts.append(alert); };
+        UserAlert::presenter() = [this](const UserAlert &alert) { alerts.append(alert); };
     }
     void TearDown() override {
         drain();
-        ModelAlert::presenter() = {};
+        UserAlert::presenter() = {};
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
     }
@@ -71,7 +71,7 @@ protected:
     const QString sound = folder.filePath(u"sound.m4a"_qs);
     const QString path = folder.filePath(u"recordingsdb.sql"_qs);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
-    QList<ModelAlert> alerts;
+    QList<UserAlert> alerts;
 };
 
 } // namespace

@@ -1,4 +1,5 @@
 // Labels: threads
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "MPEG4/MP4File.h"
@@ -9,7 +10,6 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/ModelAlert.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
@@ -196,9 +196,9 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
 TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     MainLoop::shared().useManualClock();
     QStringList alerts;
-    ModelAlert::presenter() = [&](const ModelAlert &alert) { alerts.append(alert.message); };
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts.append(alert.message); };
     const auto settings = qScopeGuard([] {
-        ModelAlert::presenter() = {};
+        UserAlert::presenter() = {};
         MainLoop::shared().useSystemClock();
     });
     const auto memo = this->memo(u"a.m4a"_qs);

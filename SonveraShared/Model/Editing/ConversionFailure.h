@@ -1,0 +1,6 @@
+#pragma once
+
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+
+/// That no new sound could be made of a memo, and why, where that's known.
+UserAlert conversionFailure(const QString &memoTitle, const QString &reason = {});
