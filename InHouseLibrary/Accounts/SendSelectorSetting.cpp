@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Settings/Defaults.h"
 
 using Selector = KTUISendSelectorViewController;
@@ -72,9 +72,7 @@ bool Selector::chooseDestination(const SendDestination &destination) {
     Error error;
     const QString text = sendURLString(destination, &error);
     if (text.isEmpty()) {
-        KTUIAlertControllerManager::infoAlertControllerWithTitle(
-            localizedText(QStringLiteral("Send-NotSet")), error.localizedDescription())
-            ->tryPresentInKeyWindow();
+        UserAlert::ofFailure(localizedText(QStringLiteral("Send-NotSet")), error).present();
         return false;
     }
     defaults()->insert(relatedSetting().value(QStringLiteral("Key")).toString(), text);

@@ -1,7 +1,7 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIAlertCoordinator.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -73,9 +73,7 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
 void Coordinator::loadingDidFail(const Error &error) {
     // What the user would write now would take the place of what is there.
     stopCoordinator();
-    KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        localizedText(u"Alert-Title-TranscriptUnreadable"_qs), error.localizedDescription())
-        ->tryPresentInKeyWindow();
+    UserAlert::ofFailure(localizedText(u"Alert-Title-TranscriptUnreadable"_qs), error).present();
 }
 
 void Coordinator::finishCoordinator() {

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controls/Sharing/KTUIActivity.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
@@ -295,7 +296,7 @@ void Editor::share(Format format) {
             return;
         if (error)
             KTUIAlertControllerManager::infoAlertControllerWithTitle(
-                localizedText("Alert-Title-TranscriptNotSent"), error.localizedDescription())
+                localizedText("Alert-Title-TranscriptNotSent"), UserAlert::reasonOf(error))
                 ->presentFromViewController(self.sharedFrom(&self));
         else if (QWidget *button = self.m_shareItem->view())
             QObject::connect(KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept),

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/LanguageName.h"
 #include "Platform/Interface/Drawing.h"
@@ -88,11 +89,7 @@ KTNSProgress::Pointer Screen::prepareInBackground(Service &service) {
     const auto preparing = service.prepare();
     preparing->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
         if (const Error error = fetching->error(); error && !error.isCancelled())
-            MainLoop::shared().post([error] {
-                KTUIAlertControllerManager::infoAlertControllerWithTitle(
-                    localizedText(u"Transcription-NotFetched"_qs), error.localizedDescription())
-                    ->tryPresentInKeyWindow();
-            });
+            UserAlert::ofFailure(localizedText(u"Transcription-NotFetched"_qs), error).present();
     });
     return preparing;
 }

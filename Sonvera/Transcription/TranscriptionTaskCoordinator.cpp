@@ -1,7 +1,6 @@
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -168,10 +167,9 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         store(transcription, m_recording);
     m_progress->setProgressFinishedWithError(error);
     if (error && !error.isCancelled() && !m_recording->isDeleted())
-        KTUIAlertControllerManager::infoAlertControllerWithTitle(
-            localizedText(u"Alert-Title-TranscriptionError"_qs),
-            UserAlert::reasonOf(error) + u"\n("_qs + m_recording->title() + u')')
-            ->tryPresentInKeyWindow();
+        UserAlert{localizedText(u"Alert-Title-TranscriptionError"_qs),
+            UserAlert::reasonOf(error) + u"\n("_qs + m_recording->title() + u')', {}}
+            .present();
 }
 
 void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {

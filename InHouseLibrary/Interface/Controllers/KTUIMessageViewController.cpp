@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIMessageView.h"
 #include "InHouseLibrary/Interface/Controls/KTUIPageControl.h"
 #include "Platform/Interface/Accessibility.h"
@@ -343,7 +344,7 @@ void KTUIMessageViewController::progressDidChange() {
         return;
     }
     auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        localizedText(QStringLiteral("MessageOperationFailed")), error.localizedDescription());
+        localizedText(QStringLiteral("MessageOperationFailed")), UserAlert::reasonOf(error));
     alert->setCompletionHandler([self = sharedFrom(this)](bool) { self->progressDidFinish(); });
     alert->presentFromViewController(sharedFrom(this));
 }

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIProgressInfoCell.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
@@ -55,7 +56,7 @@ void KTUIProgressInfoCell::updateContent() {
     m_name = m_userInfoKeyForName.isEmpty() ? progress->name()
                                             : progress->userInfo().value(m_userInfoKeyForName).toString();
     const Error error = progress->error();
-    m_errorText = error ? error.localizedDescription() : QString();
+    m_errorText = error ? UserAlert::reasonOf(error) : QString();
     const double part = progress->currentProgressPercentage();
     m_bar->setProgress(part);
     m_bar->setVisible(!error);

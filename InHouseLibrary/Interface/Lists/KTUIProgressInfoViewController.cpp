@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIProgressInfoCell.h"
 
 KTUIProgressInfoViewController::KTUIProgressInfoViewController()
@@ -81,7 +82,7 @@ void KTUIProgressInfoViewController::didSelectRow(TableView *table, const IndexP
         return;
     const Error error = progress->error();
     KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        progress->name(), error ? error.localizedDescription() : QString())
+        progress->name(), error ? UserAlert::reasonOf(error) : QString())
         ->presentFromViewController(sharedFrom(this), table->cellForRow(path));
 }
 
