@@ -1,6 +1,5 @@
 #include "InHouseLibrary/Accounts/CloudAccountTypes.h"
 #include "InHouseLibrary/Interface/Images/KTUIImageUtilities.h"
-#include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "InHouseLibrary/Usage/CrashReports.h"
 #include "InHouseLibrary/Usage/MakerServices.h"
 #include "Platform/AudioDevices/AudioSession.h"
@@ -107,7 +106,6 @@ int main(int argc, char **argv) {
     registerSettingsScreens();
     registerMemoServer();
     SendRecordingsViewController::registerScreen();
-    registerValueSelectors();
     registerTranscriptionScreens();
     registerTranscriptionEditor();
     SVSpeechRecognizer::setCatalogue(WhisperCatalogue::create());

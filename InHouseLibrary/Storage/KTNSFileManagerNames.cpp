@@ -64,9 +64,9 @@ Url KTNSFileManager::URLForURLWithDisplayNameAsLastComponent(const Url &url, Err
     if (url.lastPathComponent() == "/")
         return url;
     const QVariantMap item = attributesForDisplayNameAsLastComponent(url, error);
-    return item.isEmpty() ? Url()
-                          : url.deletingLastPathComponent().appendingPathComponent(
-                                item.value(KTNSFileName).toString());
+    return item.isEmpty()
+               ? Url()
+               : url.deletingLastPathComponent().appendingPathComponent(item.value(KTNSFileName).toString());
 }
 
 QVariantMap KTNSFileManager::attributesForDisplayNameAsLastComponent(const Url &url, Error *error) {

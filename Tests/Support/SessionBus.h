@@ -3,8 +3,8 @@
 #include <QProcess>
 #include <QTemporaryFile>
 
-/// The session's D-Bus of this process, while it lives. Nothing is on it but what a test puts there: it starts none of
-/// the programs that are installed here.
+/// The session's D-Bus of this process, while it lives. Nothing is on it but what a test puts there: it
+/// starts none of the programs that are installed here.
 class SessionBus {
 public:
     SessionBus() {

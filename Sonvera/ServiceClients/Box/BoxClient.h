@@ -40,8 +40,8 @@ protected:
 private:
     /// By the kind in its name.
     const BoxItemsResourceManager &managerOf(const QString &item) const;
-    QVariantMap send(const CloudUpload &upload, const DiskFile &source,
-        const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress);
+    QVariantMap send(const CloudUpload &upload, const DiskFile &source, const BoxFilesRequestBuilder &builder,
+        Error *error, const Progress &progress);
     /// What stands at the upload's place, if it has the same contents.
     QVariantMap arrivedFile(const CloudUpload &upload, const DiskFile &source, const Progress &progress);
 

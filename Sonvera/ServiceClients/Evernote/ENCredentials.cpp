@@ -63,8 +63,7 @@ void ENCredentialStore::save() {
     if (m_store.isEmpty())
         defaults.remove(settingsKey);
     else
-        defaults.set(
-            settingsKey, KeyedArchive::archive(variantOf(sharedFrom(this))));
+        defaults.set(settingsKey, KeyedArchive::archive(variantOf(sharedFrom(this))));
     defaults.synchronize();
 }
 

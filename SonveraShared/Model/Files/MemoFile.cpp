@@ -77,8 +77,7 @@ bool isSameFileName(const QString &one, const QString &other) {
 
 bool isSameFile(const Url &one, const Url &other) {
     const QString path = one.path(), otherPath = other.path();
-    return path == otherPath ||
-           (isSameFileName(path, otherPath) && numberOfFile(one) == numberOfFile(other));
+    return path == otherPath || (isSameFileName(path, otherPath) && numberOfFile(one) == numberOfFile(other));
 }
 
 QString titleForFileName(const QString &name) {

@@ -2,7 +2,6 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
 
-
 using Mode = RecordingAudioManager::Mode;
 
 namespace {
