@@ -21,7 +21,7 @@ struct KTACAccountCredential {
 
     /// A text that isn't packed is a password.
     static KTACAccountCredential credentialWithString(const QString &string);
-    /// One that is no packed text only changes the password.
+    /// A text that isn't packed only changes the password.
     void setValuesUsingString(const QString &string);
     /// The password alone when there is nothing else, but for an expiration date, which is lost then. Null
     /// when there is nothing.

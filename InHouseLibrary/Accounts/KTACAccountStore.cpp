@@ -134,7 +134,7 @@ struct KTACAccountStore::Private {
             stored.insert(account->identifier(), {slot, {}, account->credential().has_value()});
             if (!account->credential() && !slot.isEmpty())
                 account->setCredentialPending();
-            // The others are repaired once they have their credentials.
+            // Accounts that need linking are repaired once they have their credentials.
             if (type && !type->requiresLinking())
                 isChanged |= type->updateAccount(account);
             isChanged |= makeTitleUnique(*account, accounts);
@@ -201,7 +201,7 @@ struct KTACAccountStore::Private {
                 if (!readCredential(*account, stored.value(account->identifier()).slot))
                     return fail(error, unreachable());
             } else if (account->credential() && !stored.value(account->identifier()).secret) {
-                // It stands in the list itself.
+                // The credential stands in the list itself.
                 if (!storeCredential(*account, nullptr))
                     return fail(error, unreachable());
                 isChanged = true;
@@ -253,7 +253,7 @@ struct KTACAccountStore::Private {
         return true;
     }
 
-    /// Others with the same user on the same server have the same one.
+    /// Other accounts with the same user on the same server have the same credential.
     void shareCredential(const Slot &slot, const KTACAccount &source) {
         for (const Account &account : accounts()) {
             Stored &own = stored[account->identifier()];
@@ -347,7 +347,7 @@ struct KTACAccountStore::Private {
         for (const Account &account : accounts())
             if (!wanted.contains(account) && !isKept(*account) && !remove(account->identifier(), error))
                 return false;
-        // Those of former ones are free now.
+        // Titles of former accounts are free now.
         for (qsizetype index = 0; index < wanted.size(); ++index) {
             wanted[index]->setTitle(titles[index]);
             makeTitleUnique(*wanted[index], accounts());

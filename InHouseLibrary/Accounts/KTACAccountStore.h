@@ -46,11 +46,11 @@ public:
     void saveAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
     void saveAccount(
         const KTACAccount::Pointer &account, qsizetype atIndex, const Completion &completion = {});
-    /// One that isn't there any more isn't made again; that fails without an error.
+    /// An account that isn't there any more isn't made again; that fails without an error.
     void updateAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
     /// Succeeds when all of them are stored; has the last error.
     void saveAccounts(const QList<KTACAccount::Pointer> &accounts, const Completion &completion = {});
-    /// The one with the same identifier; where there is none, it fails without an error.
+    /// Removes the account with the same identifier; where there is none, it fails without an error.
     void removeAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
     /// One after the other, until one can't be removed.
     void removeAllAccounts(const Completion &completion = {});

@@ -149,7 +149,7 @@ Url KTACAccountType::baseServiceURLForAccount(const Account &account) const {
 }
 
 QString KTACAccountType::serviceStringURLForAccount(const Account &account, bool withPath) const {
-    // It may have a folder, whose name the user has written as it is, or as it stands in an address.
+    // The server may have a folder, whose name the user has written as it is, or as it stands in an address.
     QString server = percentEncoded(
         serverAddressForStringURLForAccount(account), UrlCharacters::path + QStringLiteral("%[]"));
     if (server.endsWith(u'/'))
@@ -248,7 +248,7 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
     } else {
         if (error)
             return end(false, error);
-        // It may be there, by an identifier that couldn't be looked up.
+        // The folder may be there, by an identifier that couldn't be looked up.
         if (listingError && files->areFileNamesGloballyUnique())
             return end(false, listingError);
         folder = files->urlForCreatingDirectoryAtURL(folder, true, {}, &error);

@@ -26,7 +26,7 @@ public:
     static Pointer accountTypeForIdentifier(const QString &identifier);
     /// In the order in which they are offered.
     static QStringList userCreatableAccountTypeIdentifiers();
-    /// Those of them that can be used here.
+    /// The creatable types that can be used here.
     static QStringList allAccessGrantedAccountTypeIdentifiers();
     /// For each address that the application is asked to open: whether it was the answer to a sign-in.
     static bool resumeLinkingHandlingOpenURL(const Url &url);

@@ -15,7 +15,7 @@ struct KTNSFileManagerCompoundItem {
     QString name;
     /// Null for the name.
     QString displayName = {};
-    /// The one that it was made from, if any.
+    /// The account that the store was made from, if any.
     KTACAccount::Pointer account = nullptr;
 };
 

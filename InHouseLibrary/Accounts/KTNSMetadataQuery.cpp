@@ -99,7 +99,7 @@ bool KTNSMetadataQuery::startQuery() {
     std::optional<Predicate> predicate;
     {
         const std::lock_guard lock(monitor());
-        // One that was stopped may still be about to end; it has nothing to say any more then.
+        // A search that was stopped may still be about to end; it has nothing to say any more then.
         if (!m_predicate || (m_isStarted && m_isGathering))
             return false;
         m_isStarted = m_isGathering = true;

@@ -613,7 +613,7 @@ void Editor::endCheck() {
 
 void Editor::checkDidEnd(
     const std::shared_ptr<KTNSProgress> &check, const KTACAccount::Pointer &checked, bool isValid) {
-    // One that was given up changes nothing any more.
+    // A check that was given up changes nothing any more.
     if (check != m_check)
         return;
     endCheck();

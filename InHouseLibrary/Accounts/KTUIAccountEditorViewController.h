@@ -23,7 +23,7 @@ public:
     /// As the fields say.
     KTACAccount::Pointer account();
     void setAccount(const KTACAccount::Pointer &account);
-    /// Those that are offered. At first all that can be used here.
+    /// The types that are offered. At first all that can be used here.
     void setAvailableAccountTypeIdentifiers(const QStringList &identifiers);
     void setShowsFolderField(bool shows);
 
@@ -75,7 +75,7 @@ private:
     IndexPath indexPathOf(const TableViewCell *cell) const;
     void goOnFrom(FieldCell *cell);
 
-    /// The one that the user has chosen; null when there is none.
+    /// The type that the user has chosen; null when there is none.
     const Type &type() const { return m_type; }
     void setType(const Type &type);
     void typeDidChange();

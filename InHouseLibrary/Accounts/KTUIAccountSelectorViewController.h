@@ -22,7 +22,7 @@ public:
     QList<KTACAccount::Pointer> displayedAccountList() const;
     /// Null for a row that shows no account.
     KTACAccount::Pointer accountAtIndexPath(const IndexPath &path) const;
-    /// Those that are offered for new accounts; empty for all that can be used here.
+    /// Types that are offered for new accounts; empty for all that can be used here.
     void setAvailableAccountTypeIdentifiers(const QStringList &identifiers) {
         m_typeIdentifiers = identifiers;
     }
@@ -73,7 +73,7 @@ private:
     QList<KTACAccount::Pointer> m_accounts;
     QStringList m_typeIdentifiers;
     std::shared_ptr<LocalWebServers> m_search;
-    /// Those that aren't an account's.
+    /// Servers that aren't an account's.
     QList<LocalWebServer> m_listedServers;
     int m_bonjourSection = 1;
     bool m_canBrowseBonjour = true, m_isLoadingCredentials = false;

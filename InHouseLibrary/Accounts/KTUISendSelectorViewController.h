@@ -167,7 +167,7 @@ protected:
 private:
     enum class Row { None, Segments, To, Subject, Password, SendMail, App, NoDefault };
     class ButtonCell;
-    /// Those of a section that shows no accounts.
+    /// The rows of a section that shows no accounts.
     QList<Row> rowsIn(int section) const;
     Row rowAt(const IndexPath &path) const { return rowsIn(path.section).value(path.row, Row::None); }
     bool showsAccountsIn(int section) const;

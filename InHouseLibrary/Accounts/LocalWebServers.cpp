@@ -53,7 +53,7 @@ HttpResponse answerTo(const QString &method, const QString &address) {
 Access accessAt(const QString &address) {
     HttpResponse root = answerTo(QStringLiteral("GET"), address);
     if (!root) {
-        // One that has just begun may be announced before it answers.
+        // A server that has just begun may be announced before it answers.
         MainLoop::shared().sleep(2);
         root = answerTo(QStringLiteral("GET"), address);
     }

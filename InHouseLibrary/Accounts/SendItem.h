@@ -38,8 +38,8 @@ public:
 
     // While it is sent to an account, off the main thread.
 
-    /// It waits for its turn. The destination is a text like the default one's, and null where it can't be
-    /// kept. An archive that it goes into is named by its file among those of the transfers.
+    /// The item waits for its turn. The destination is a text like the default one's, and null where it can't
+    /// be kept. An archive that it goes into is named by its file among those of the transfers.
     virtual void didQueue(const QString & /*destination*/, const QString & /*archive*/) {}
     /// The name that its files go under, or the archive with them.
     virtual void willSend(const QString & /*name*/) {}

@@ -39,7 +39,7 @@ private:
     void makeNote();
     /// Null on failure.
     Url folderOf(const SentNote &note, Error *error);
-    /// One that was made for what then didn't come.
+    /// Removes a note that was made for what then didn't come.
     void removeEmptyNote() const;
     /// Their identifiers; nothing when the service can't tell.
     std::optional<QStringList> filesInNote() const;

@@ -24,7 +24,7 @@ Checks &checks() {
     return checks;
 }
 
-/// The one that is being checked with just this login.
+/// The account that is being checked with just this login.
 Account checkedAccount(const Url &url) {
     const std::lock_guard lock(checks().mutex);
     for (const Account &account : std::as_const(checks().accounts)) {

@@ -286,7 +286,7 @@ bool KTNSHTTPConnection::replyWithStatusCode(int code, const HttpHeaders &header
     QByteArray head = "HTTP/1.1 " + QByteArray::number(code) + ' ' + reasonPhrase(code) + "\r\n";
     head.reserve(512);
     appendField(head, QStringLiteral("Date"), httpDateText(Date::now()));
-    // These two tell by themselves that no body follows.
+    // These two codes tell by themselves that no body follows.
     const bool hasBody = code != 204 && code != 304;
     if (hasBody)
         appendField(head, QStringLiteral("Content-Length"), QString::number(body.length()));

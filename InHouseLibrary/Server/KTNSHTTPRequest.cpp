@@ -70,7 +70,7 @@ KTNSHTTPRequest::Pointer KTNSHTTPRequest::fromHead(
 }
 
 Url KTNSHTTPRequest::urlWithTarget(QByteArray target) {
-    // It would cut the path, and so name another item.
+    // A "#" would cut the path, and so name another item.
     if (target.isEmpty() || target.contains('#'))
         return {};
     if (const qsizetype scheme = target.indexOf("://"); scheme > 0 && !target.startsWith('/')) {

@@ -358,7 +358,7 @@ void KTNSHTTPServer::networkDidChange() {
     if (m_waitsForNetwork ? !place : !m_listener || place == m_place)
         return;
     const auto addresses = KTNSSocketAddress::addressesForInterface({}).value_or(QList<KTNSSocketAddress>());
-    // Those who are connected keep what works for them.
+    // Connected clients keep the address that works for them.
     if (m_listener && addresses.contains(m_place.address) && !allConnections().isEmpty())
         return;
     stopListening();

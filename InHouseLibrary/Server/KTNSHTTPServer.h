@@ -74,7 +74,7 @@ public:
     void provideHostNameHint(const QString &hostName);
     QString serviceName() const;
     void setBonjourEnabled(bool enabled);
-    /// One that isn't enabled hangs up on every request.
+    /// A server that isn't enabled hangs up on every request.
     bool isEnabled() const { return m_isEnabled; }
     void setEnabled(bool enabled) { m_isEnabled = enabled; }
     void setDelegate(const std::shared_ptr<KTNSHTTPServerDelegate> &delegate);
@@ -112,7 +112,7 @@ protected:
     using Request = KTNSHTTPRequest::Pointer;
     /// In upper case.
     virtual QStringList allowedHTTPMethodsForRequest(const Request &) { return {}; }
-    /// Those whose bodies are taken in pieces. All others get theirs at once.
+    /// Methods whose request bodies are taken in pieces. Those of all others come at once.
     virtual QStringList continuableHTTPMethods() { return {}; }
     virtual void startProcessingRequest(const Request &request, const Connection &connection) {
         replyMethodNotAllowed(request, connection);

@@ -91,7 +91,7 @@ void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Con
 
     const auto form = make<FormUpload>();
     form->folder = request->url().path();
-    // They are called only while the request, and with it the form, is at work.
+    // The functions below are called only while the request, and with it the form, is at work.
     FormUpload &self = *form;
     KTNSHTTPRequest &owner = *request;
     const auto began = [this, &self, &owner](const MultipartReader::Part &part) {

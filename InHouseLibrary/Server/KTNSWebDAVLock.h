@@ -40,7 +40,7 @@ public:
         None,
         /// Somebody has the path for himself.
         Excluded,
-        /// Others share it, and the new lock doesn't.
+        /// Others share the path, and the new lock doesn't.
         Shared,
     };
     /// The lock is added only without a conflict.
@@ -51,7 +51,7 @@ public:
     bool isLocked(const QString &path, const QString &token);
     /// Puts its end off. Nothing when no lock with the token covers the path.
     std::optional<KTNSWebDAVLock> refreshLock(const QString &path, const QString &token, Date timeout);
-    /// Those that fit everything that isn't null.
+    /// Removes the locks that fit everything that isn't null.
     void removeLocks(const QString &root, const QString &token);
 
 private:

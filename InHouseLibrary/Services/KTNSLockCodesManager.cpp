@@ -164,7 +164,7 @@ void KTNSLockCodesManager::checkAndPerformCodeResetForSimpleLockCodeKey(
     const QString &codeKey, const std::function<void(bool)> &completed) {
     const LockCodeStorage storage = m_defaultStorage;
     const QString code = lockCodeForCodeKey(codeKey, storage);
-    // One that is kept as plain text needs no secret.
+    // A code that is kept as plain text needs no secret.
     if (isStoredAsPlainText(code))
         return completed(false);
     DispatchQueue::global()->async([code, codeKey, storage, completed] {

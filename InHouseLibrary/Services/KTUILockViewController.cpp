@@ -52,7 +52,7 @@ bool Lock::presentLockViewControllerOnController(const std::shared_ptr<ViewContr
         return true;
     }
     const auto lock = make<Lock>();
-    // One that is just leaving can't come back.
+    // A lock screen that is just leaving can't come back.
     if (former) {
         lock->m_presentAfterDismiss = std::exchange(former->m_presentAfterDismiss, {});
         former->dismiss(false);

@@ -31,7 +31,7 @@ public:
     QString comment() const;
     bool isComplex() const { return m_isComplex; }
     void setComplex(bool isComplex);
-    /// The one that is shown.
+    /// The text field that is shown.
     TextField *field() const;
 
     std::function<void()> doublePressed;

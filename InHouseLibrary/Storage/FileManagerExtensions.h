@@ -43,7 +43,7 @@ Url KT_makeFileAtURLTemporaryCoordinately(const Url &url, Error *error = nullptr
 /// Removes a temporary file with its folder. Does nothing to any other file.
 void KT_removeTemporaryFileURL(const Url &url);
 bool KT_removeAllTemporaryItemsReturningError(Error *error = nullptr);
-/// Those of 30 days and more.
+/// Items of 30 days and more.
 bool KT_removeOldTemporaryItemsReturningError(Error *error = nullptr);
 
 /// The trash folder of former versions.

@@ -66,7 +66,7 @@ QString listingKey(const Url &folder) {
 }
 } // namespace
 
-/// One that waits for others.
+/// A deletion that waits for others.
 struct KTPHFileManager::Deletion {
     QString asset, collection;
     Progress progress;

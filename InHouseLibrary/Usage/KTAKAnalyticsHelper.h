@@ -55,7 +55,7 @@ public:
     static bool isEnabled();
     static void setEnabled(bool enabled);
     static bool enabledFromUserDefaults();
-    /// Those that the user's choice is stored in.
+    /// The keys that the user's choice is stored in.
     static QStringList settingsKeys();
     static void removeEnabledFromUserDefaults();
 

@@ -24,7 +24,7 @@ public:
         const QString &category, const QString &action, const QString &name, const QVariant &number);
 
     QString siteID() const;
-    /// The one that is open.
+    /// The page view that is open.
     QStringList lastPageView() const;
 
 private:

@@ -87,7 +87,7 @@ void KTNSSharedObjectManager::addSharedObject(const KTNSSharedObject::Pointer &o
 void KTNSSharedObjectManager::registerObject(const KTNSSharedObject::Pointer &object) {
     const auto self = sharedFrom(this);
     std::lock_guard lock(monitor());
-    // The one that it replaces would overwrite it at the others with its next change.
+    // The object that this one replaces would overwrite it at the others with its next change.
     const auto replaced = std::exchange(m_sharedObjects[object->identifier()], object);
     if (replaced && replaced != object)
         replaced->removeObservingDelegate(self);
@@ -146,7 +146,7 @@ void KTNSSharedObjectManager::notifyUpdateIfNeeded() {
     {
         std::lock_guard lock(monitor());
         objects.swap(m_updatedObjects);
-        // One that was removed or replaced meanwhile isn't shared any more.
+        // An object that was removed or replaced meanwhile isn't shared any more.
         objects.removeIf([this](const KTNSSharedObject::Pointer &object) {
             return m_sharedObjects.value(object->identifier()) != object;
         });

@@ -20,7 +20,7 @@ public:
 
     /// Names this process to others of its group.
     const QString &uniqueIdentifier() const { return m_uniqueIdentifier; }
-    /// One that isn't starts no sharing.
+    /// A manager that isn't enabled starts no sharing.
     bool isEnabled() const { return m_enabled; }
     void setEnabled(bool enabled) { m_enabled = enabled; }
 

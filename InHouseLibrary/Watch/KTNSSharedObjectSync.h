@@ -10,7 +10,7 @@ class KTNSSharedObjectSync : public Object {
 public:
     using Pointer = std::shared_ptr<KTNSSharedObjectSync>;
 
-    /// One that isn't neither sends nor serves.
+    /// A sync that isn't enabled neither sends nor serves.
     bool isEnabled() const { return m_enabled; }
     void setEnabled(bool enabled) { m_enabled = enabled; }
     /// Held weakly.

@@ -193,7 +193,7 @@ void KTNSSharedObjectSyncLocal::execute(const QString &command, const QVariant &
         if (const auto objects = existingObjects(parameters.toList()); !objects.isEmpty())
             transmitObjects(objects);
     }
-    // It answers a "ping", and acknowledges what no message of this process's own has acknowledged yet.
+    // A "pong" answers a "ping", and acknowledges what no message of this process's own has acknowledged yet.
     std::unique_lock lock(monitor());
     const bool isExpected =
         command == KTNSSharedObjectSyncLocalCommandPing || !m_nextAcknowledgeIdentifier.isEmpty();

@@ -138,7 +138,7 @@ private:
     };
 
     Progress request(const QString &command, const QVariantMap &parameters, const Answer &answer = {});
-    /// Those that wait for the file, the latest first; with a progress, only its own.
+    /// Requests that wait for the file, the latest first; with a progress, only its own.
     QList<FileRequest> takeFileRequests(const QString &path, const Progress &progress = nullptr);
     void failFileRequest(const QString &path, const Progress &progress, const Error &error);
     void handOutFile(const Url &file, const QString &path);

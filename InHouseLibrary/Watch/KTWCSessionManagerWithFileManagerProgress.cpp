@@ -27,7 +27,7 @@ void KTWCSessionManagerWithFileManagerProgress::setTransfer(const Transfer &tran
         m_transfer = transfer;
         std::swap(m_observation, observation);
     }
-    // It may have ended before it was observed.
+    // The transfer may have ended before it was observed.
     update();
 }
 

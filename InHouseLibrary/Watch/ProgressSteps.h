@@ -7,7 +7,7 @@
 
 /// The progress shows how far the step is.
 void showStep(const KTNSProgress::Pointer &progress, const KTNSProgress::Pointer &step);
-/// It shows the step, ends as that ends, and cancels it.
+/// The progress shows the step, ends as that ends, and cancels it.
 void endWithStep(const KTNSProgress::Pointer &progress, const KTNSProgress::Pointer &step);
 /// Why a progress that has stopped isn't complete; an empty error if it is.
 Error failureOf(const KTNSProgress::Pointer &progress);

@@ -168,7 +168,7 @@ Files::Progress Files::sendServedFile(const QString &path, const QString &toRemo
     return progress;
 }
 
-/// It is used again for as long as the file stays as it is.
+/// The copy is used again for as long as the file stays as it is.
 Url Files::copyOfServedFile(const Url &url, Error *error, const Progress &progress) {
     const auto delegate = this->delegate();
     if (delegate && !delegate->sessionManagerWithFileManagerCanAccessFile(sharedFrom(this), url, error)) {
@@ -238,7 +238,7 @@ void Files::storeFile(
                 files.m_fileManager->createDirectoryAtURL(folder, true);
             files.m_fileManager->createFileAtURL(url, received, attributes, &reason);
         }
-        // It may be the only copy.
+        // The received file may be the only copy.
         if (reason)
             systemLog("KTLibrary: KTWCSessionManagerWithFileManager: Received file stays at %@: %@",
                 received.path(), reason.localizedDescription());

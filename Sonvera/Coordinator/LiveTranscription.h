@@ -60,7 +60,7 @@ private:
     const ErrorHandler m_errorHandler;
     SVSpeechRecognizerService::Pointer m_service;
     QString m_wantedIdentifier;
-    /// Those whose result may still come.
+    /// Listeners whose result may still come.
     QList<std::shared_ptr<Listener>> m_listeners;
     /// Of those that bring words from before the program's start, the one whose turn it is.
     std::shared_ptr<Listener> m_missing;

@@ -31,7 +31,7 @@ struct LoadedMemo {
     std::optional<AudioAsset> asset;
     /// The memo's own: to read while it may be played, or to write for its first take.
     MemoFileAccess file;
-    /// It isn't there yet.
+    /// The memo's own file isn't there yet.
     bool isFileNew = false;
     /// The note of the first take into a file that is.
     std::shared_ptr<const void> expectation;

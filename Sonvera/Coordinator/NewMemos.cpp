@@ -13,7 +13,7 @@
 #include <mutex>
 
 namespace {
-/// Those of this run: by their uids, what they had when they were made.
+/// New memos of this run: by their uids, what they had when they were made.
 class Known {
 public:
     std::optional<QVariantMap> valuesOf(const QString &uid) const {

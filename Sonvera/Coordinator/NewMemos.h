@@ -7,7 +7,7 @@
 namespace NewMemos {
 /// What the memo has now isn't from its user. Is noted before any take into it.
 void add(Recording &recording);
-/// It stays, whatever becomes of it.
+/// The memo stays, whatever becomes of it.
 void forget(const Recording &recording);
 /// Whether the memo itself has neither sound nor anything from its user. Doesn't look at its file.
 bool isUntouched(Recording &recording);

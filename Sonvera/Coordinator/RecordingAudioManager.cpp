@@ -46,7 +46,7 @@ RecordingAudioManager::~RecordingAudioManager() {
 
 void RecordingAudioManager::init() {
     const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
-    // It hears of interruptions first, and says what they mean.
+    // The session manager hears of interruptions first, and says what they mean.
     AudioSessionManager::sharedAudioSessionManager();
     m_recorder = make<KTAVAudioRecorder>();
     m_recorder->setDelegate(sharedFrom(this));

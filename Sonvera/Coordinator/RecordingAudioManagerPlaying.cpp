@@ -227,7 +227,7 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         .rate = m_speedMultiplier,
         .isRunning = isRunning(),
         .isSeekable = !isTaking()};
-    // One that is recorded into, or is only a part of the memo, isn't what is heard.
+    // A file that is recorded into, or is only a part of the memo, isn't what is heard.
     if (m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
         !m_recording->containsSourceFileDescriptions())
         playing.file = m_recording->currentURL().toString();

@@ -350,7 +350,7 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
     });
 }
 
-/// It was noticed when others might have begun already. Loading finishes what is left of it.
+/// The broken-off file was noticed when others might have begun already. Loading finishes what is left of it.
 void RecordingAudioManager::fileDidBreakOff(const Recording::Pointer &recording) {
     if (recording != m_recording)
         return;
@@ -478,7 +478,7 @@ void RecordingAudioManager::goOnInNewRecording(
     const Url url = access.url();
     auto file = openFile(recording, url, std::move(access), false, {}, &error);
     if (!file) {
-        // It goes on in the old memo.
+        // Recording goes on in the old memo.
         audioLogger()->errorWithError(error);
         recording->deleteFromDatabase();
         return;

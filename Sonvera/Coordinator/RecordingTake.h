@@ -19,7 +19,7 @@ struct RecordingTake {
     bool isEmpty = false;
     /// The uids of those behind the place where it's inserted.
     QStringList bookmarksToMove;
-    /// Others may be in the memo's file, which can't be read.
+    /// Other bookmarks may be in the memo's file, which can't be read.
     bool areBookmarksUnread = false;
     /// Names the note on the words that it still lacks. Null without transcription.
     QString wordsNote;
@@ -34,7 +34,7 @@ struct RecordingTake {
 
     /// Where it began.
     double position() const { return positionOfFile + lengthInFile; }
-    /// Those before this place stay, where it's inserted.
+    /// Bookmarks before this place stay, where the take is inserted.
     double positionOfBookmarksToMove() const { return position() + 0.1; }
     /// The memo's, when the file is that long.
     double recordingDurationFor(double fileDuration) const;
@@ -64,7 +64,7 @@ void leave(const RecordingTake &take);
 void whileClosing(const Recording::Pointer &recording, std::function<void()> close);
 /// Whether nothing of that is left.
 bool areAllClosed();
-// They repair the file, and give the take its place by what it holds.
+// The next two repair the file, and give the take its place by what it holds.
 /// For all that a crash has left, also of new memos. Calls on the main thread, with the number of memos that
 /// were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);

@@ -35,7 +35,7 @@ QSet<QString> &openTakes() {
     return identifiers;
 }
 
-/// Those that were left in this run of the program, by their identifiers: a full disk may not have taken
+/// Takes that were left in this run of the program, by their identifiers: a full disk may not have taken
 /// their notes. The queue's own.
 QHash<QString, RecordingTake> &takesLeftNow() {
     static auto &takes = *new QHash<QString, RecordingTake>;
@@ -103,7 +103,7 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     return QFile(url.path()).open(QFile::ReadOnly) ? std::optional(0.0) : std::nullopt;
 }
 
-/// Those that nobody records, and that are to be finished.
+/// Takes that nobody records, and that are to be finished.
 QList<RecordingTake> leftTakes() {
     QList<RecordingTake> takes = takesLeftNow().values();
     for (const QString &identifier : folder().identifiers()) {
@@ -119,7 +119,7 @@ QList<RecordingTake> leftTakes() {
     return takes;
 }
 
-/// Those that were begun before their notes were saved, while the memo's row was: nobody else leaves segments
+/// Takes that were begun before their notes were saved, while the memo's row was: nobody else leaves segments
 /// without a length. Whether they should replace anything isn't known.
 QList<RecordingTake> unnotedTakes(const Recording::Pointer &recording, const QSet<QString> &notedFiles) {
     QList<RecordingTake> takes;
@@ -188,7 +188,7 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
         return false;
     if (!take.isOwnFile && *duration > 0)
         insertIfMissing(recording, take);
-    // Those that couldn't be read then follow by themselves.
+    // Bookmarks that couldn't be read then follow by themselves.
     if (!take.areBookmarksUnread)
         recording->hydrateBookmarks();
     const RecordingEdit edit = placeTake(recording, take, *duration);
@@ -231,7 +231,7 @@ std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &rec
 }
 
 void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
-    // Those of many changes in a row are kept once.
+    // Bookmarks of many changes in a row are kept once.
     static std::mutex mutex;
     static auto &waiting = *new QSet<QString>;
     {
@@ -295,7 +295,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
         }
         for (const RecordingTake &take : std::as_const(takes)) {
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
-                // Others were only expected.
+                // Takes without a file were only expected.
                 const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
                 const bool isFinished = finishNow(recording, take);
                 count += wasBegun && recording->duration() > 0;

@@ -267,7 +267,7 @@ void BookmarkEditingViewController::cancelAction() {
 }
 
 Bookmark::Pointer BookmarkEditingViewController::editedBookmark() const {
-    // It may have moved with its sound since it was opened.
+    // The bookmark may have moved with its sound since it was opened.
     const auto inList = bookmarkInList();
     const auto &latest = inList ? inList : m_bookmark;
     const QString text = isTextChanged() ? m_textCell->textView->toPlainText() : latest->text();

@@ -66,7 +66,7 @@ private:
     void show(const Bookmark::Pointer &bookmark);
     void showPicture();
     bool hasChanges() const;
-    /// The one of the list with this identifier, whatever else there is at its time; null when it's gone.
+    /// The list's bookmark with this identifier, whatever else there is at its time; null when it's gone.
     Bookmark::Pointer bookmarkInList() const;
     bool isTextChanged() const;
     /// Into the list, in the place of the one with the same identifier.

@@ -31,7 +31,7 @@ void BookmarksImportViewController::pasteTranscript(
 
 void BookmarksImportViewController::importAction() {
     const auto edited = BookmarkList::bookmarkListWithTextRepresentation(text());
-    // Those that were added while the text was being edited aren't missing from it.
+    // Bookmarks that were added while the text was being edited aren't missing from it.
     for (const auto &bookmark : m_bookmarks->bookmarks())
         if (!m_knownUids.contains(bookmark->uid()))
             edited->addObject(variantOf(bookmark));

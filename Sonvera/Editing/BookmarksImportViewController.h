@@ -19,6 +19,6 @@ private:
     void importAction();
 
     BookmarkList::Pointer m_bookmarks;
-    /// Those that the text began with.
+    /// The bookmarks that the text began with.
     QSet<QString> m_knownUids;
 };

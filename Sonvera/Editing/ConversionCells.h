@@ -8,8 +8,8 @@
 /// A row of several controls.
 class ControlsCell : public TableViewCell {
 public:
-    /// They stand at the row's end; or, if one of them takes the room that is left, behind the column of
-    /// names. The cell owns them.
+    /// The controls stand at the row's end; or, if one of them takes the room that is left, behind the
+    /// column of names. The cell owns them.
     ControlsCell(
         const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent = nullptr);
 

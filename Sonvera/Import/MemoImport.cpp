@@ -71,7 +71,7 @@ bool makeReadable(const Url &copy, Error *error) {
         FileManager::defaultManager().setAttributes({{FileAttribute::modificationDate, date}}, copy.path());
         return true;
     }
-    // Others are such as a full disk.
+    // Other problems are such as a full disk.
     return fail(error,
         !problem || problem.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ? unreadable() : problem);
 }
@@ -353,7 +353,7 @@ Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, cons
         if (!memo)
             fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
     }
-    // It stays while it holds something.
+    // The folder stays while it holds something.
     if (!folder.isNull())
         QDir().rmdir(folder);
     return memo;
@@ -388,7 +388,7 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
             if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) && isOwnFolder(url))
                 FileManager::defaultManager().removeItem(url.path());
         }
-        // Those that still hold something refuse to go.
+        // Folders that still hold something refuse to go.
         for (const QString &folder : QDir(inbox()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
             QDir(inbox()).rmdir(folder);
     });

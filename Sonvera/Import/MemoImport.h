@@ -23,7 +23,7 @@ void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Co
 bool canImport(const QMimeData *data);
 void importData(const RecordingList::Pointer &list, const QMimeData *data, Completion completion = {});
 
-/// They wait for the disk together.
+/// So many memos wait for the disk together.
 constexpr int MemosAtATime = 16;
 
 struct Failure {

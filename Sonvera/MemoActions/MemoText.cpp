@@ -16,7 +16,7 @@ QString MemoText::day(Date date) {
 std::optional<Date> MemoText::endOfDayText(Date date) {
     const QDate today = Date::now().toDateTime().date();
     const qint64 age = date.toDateTime().date().daysTo(today);
-    // One that lies ahead is called so when its day has come.
+    // A date that lies ahead is called so when its day has come.
     if (age > 1)
         return std::nullopt;
     return Date::fromDateTime(today.addDays(std::max<qint64>(-age, 1)).startOfDay());

@@ -11,7 +11,7 @@ namespace {
 constexpr IndexPath DateRow{1, 0};
 constexpr double UsualDelay = 3600;
 
-/// Those that the settings offer for new memos.
+/// The delays that the settings offer for new memos.
 QVariantList delays() {
     const QVariantMap description = settingsDescriptionFromFile(u"Root"_qs);
     for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_qs).toList())

@@ -62,7 +62,7 @@ void MemoDetailsViewController::viewDidAppear(bool animated) {
             KTUITipOverlay::Style::InsideTop, view(), animated);
     if (!UserDefaults::isShowStartupTips())
         return;
-    // It lies over the end of the rows, so that nothing moves when it comes and goes.
+    // The tip lies over the end of the rows, so that nothing moves when it comes and goes.
     auto *tip = new KTUITipOverlay(view());
     tip->loadTipsFromResource(u"tips"_qs);
     tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
@@ -224,7 +224,7 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
     case Row::Transcript: {
         const QString words = firstWords(m_recording->transcription());
         cell.setName(localizedText("Property-Transcription"));
-        // One that is still being read has an origin.
+        // A transcript that is still being read has an origin.
         cell.setString(words.isEmpty() && m_recording->transcriptionType() == 0
                            ? localizedText("Settings-None")
                            : words);

@@ -134,7 +134,7 @@ bool RecordingControls::fitBar(int width) const {
     // The format counts even when it can't be chosen: nothing moves when a take begins.
     const int all = m_mode->sizeHint().width() - 8 + Gap + IconSize + 8 + LeastName + Gap / 2 +
                     m_format->sizeHint().width() + Gap + m_gainName->textWidth() + 12 + LeastGain;
-    // It begins where the content above does, and may go on to the window's edge.
+    // The bar begins where the content above does, and may go on to the window's edge.
     const int left = std::max(Theme::OuterMargin, (width - Theme::ReadableWidth) / 2);
     return all <= width - Theme::OuterMargin - left;
 }

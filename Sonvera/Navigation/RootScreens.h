@@ -20,7 +20,7 @@ class RootScreens {
 public:
     virtual ~RootScreens() = default;
 
-    /// The one of the running program; null before its window stands, and in most tests.
+    /// The screens of the running program; null before its window stands, and in most tests.
     static RootScreens *shared() { return s_shared; }
     static void setShared(RootScreens *screens) { s_shared = screens; }
 

@@ -95,7 +95,7 @@ void PlayBar::followMemo() {
     if (m_coordinator->isPreviewing())
         return;
     m_durationObservation.end();
-    // It may be found out only after the memo is here, on any thread.
+    // The duration may be found out only after the memo is here, on any thread.
     if (const auto &memo = m_coordinator->recording())
         m_durationObservation =
             memo->observe(Recording::durationKey, [self = QPointer(this)](const Change &) {

@@ -23,7 +23,7 @@ public:
 
     void setShowsSlider(bool shows);
     void showState();
-    /// Others change it, too.
+    /// Others change the speed, too.
     void showSpeed();
     QSize sizeHint() const override;
 

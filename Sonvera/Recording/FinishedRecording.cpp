@@ -37,7 +37,7 @@ void completeRecording(
             const auto coordinator = weak.lock();
             if (!coordinator || recording->isDeleted())
                 return;
-            // It may have been opened again meanwhile. What is recorded now would get lost.
+            // The memo may have been opened again meanwhile. What is recorded now would get lost.
             if (coordinator->isOpenForRecording(*recording))
                 return;
             NewMemos::forget(*recording);

@@ -148,7 +148,7 @@ std::optional<RecordingSession::Place> RecordingSession::nextPlace() const {
     const double position = m_coordinator->position();
     if (position > m_coordinator->duration() - RecordingAudioManager::AtEnd)
         return Place();
-    // It goes on where it was paused, however little of the old sound is left behind it.
+    // A take goes on where it was paused, however little of the old sound is left behind it.
     if (position == m_endOfTake)
         return Place{position, m_coordinator->inserting()};
     // At the very start, the position is hardly one that was chosen.

@@ -271,7 +271,7 @@ QVariantMap OneDriveClient::uploadInPieces(
         QVariantMap{{"item", item}}, error, progress);
     if (!begun)
         return {};
-    // It holds a right of its own.
+    // The address holds a right of its own.
     const QString session = begun->value("uploadUrl").toString();
     const auto nextPlace = [](const ServiceAnswer &answer) -> std::optional<qint64> {
         const QStringList ranges = answer.json().value("nextExpectedRanges").toStringList();

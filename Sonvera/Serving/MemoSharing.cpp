@@ -98,7 +98,7 @@ void MemoSharing::stop() {
 void MemoSharing::preparePassword() {
     passwordQueue()->async(whileAlive(this, [](MemoSharing &self) {
         QString password = UserDefaults::webDAVPassword();
-        // One that can't be reached now is no missing one.
+        // A password that can't be reached now is no missing one.
         if (password.isEmpty() &&
             UserDefaults::standardUserDefaults().isKnown(UserDefaults::webDAVPassword.key())) {
             password = randomPassword();
@@ -127,7 +127,7 @@ std::shared_ptr<void> MemoSharing::watchAddress(std::function<void()> changed) {
 }
 
 void MemoSharing::addressMayHaveChanged() {
-    // They may go, and others come.
+    // Watchers may go, and others come.
     const Watchers watchers = m_watchers;
     for (const auto &changed : watchers)
         changed();

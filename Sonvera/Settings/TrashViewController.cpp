@@ -91,10 +91,10 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     for (const QVariantMap &item : files.items()) {
         const QString fileName = item.value(KTNSFileName).toString();
         const QVariant date = item.value(KTNSFileExpirationDate);
-        // They were recorded right there.
+        // Safety copies were recorded right there.
         const Url origin = item.value(KTNSFileTrashedFrom).value<Url>();
         const bool isCopy = !origin || isInTrash(origin);
-        // One that is still being written has no origin yet.
+        // A copy that is still being written has no origin yet.
         if (!origin && isRecording)
             continue;
         (isCopy ? items.copies : items.deleted)

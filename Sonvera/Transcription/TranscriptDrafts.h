@@ -9,7 +9,7 @@ namespace TranscriptDrafts {
 /// Return at once; what they do happens in their order.
 void keep(const SVTranscription &transcription, const QString &uid);
 void drop(const QString &uid);
-/// Those of memos that aren't there any more.
+/// Drops drafts of memos that aren't there any more.
 void dropUnknown(const RecordingList::Pointer &list);
 
 /// Nothing when there is none. Not for the main thread.

@@ -105,8 +105,8 @@ void Editor::show(const SVTranscription &transcription) {
             appendTranscription(*shown, transcription, former.size());
         return;
     }
-    // One that nobody sees yet is filled much sooner. It belongs to whom the former one does, who deletes
-    // that.
+    // A document that nobody sees yet is filled much sooner. It belongs to whom the former one does, who
+    // deletes that.
     auto *document = new QTextDocument(shown->parent());
     document->setDefaultFont(textView()->font());
     document->setDocumentMargin(Theme::OuterMargin);

@@ -16,7 +16,7 @@
 using Task = TranscriptionTaskCoordinator;
 
 namespace {
-/// They live as long as they work.
+/// Tasks live as long as they work.
 QList<Task::Pointer> &runningTasks() {
     static auto &tasks = *new QList<Task::Pointer>;
     return tasks;
@@ -152,7 +152,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
     const auto self = sharedFrom(this);
     if (!runningTasks().removeOne(self))
         return;
-    // It must not take the place of a transcript.
+    // An empty result must not take the place of a transcript.
     const bool isNothing = !problem && transcription.isEmpty();
     const Error error = isNothing ? Error(u"SVTranscriptionErrorDomain"_qs, 2,
                                         localizedText(u"Error-TranscriptionNothing"_qs))
@@ -173,7 +173,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 }
 
 void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
-    // It has to be the memo's before the program ends, which saves the memo.
+    // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_qs);
     DispatchQueue::global()->async([=] {

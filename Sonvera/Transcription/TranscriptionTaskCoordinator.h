@@ -22,7 +22,7 @@ public:
         virtual void transcriptionTaskDidFinish(const SVTranscription &transcription) = 0;
     };
 
-    /// The one at work on a memo, or null.
+    /// The task at work on a memo, or null.
     static Pointer runningTask(const Recording::Pointer &recording);
 
     /// Begins again what the program had begun when it ended.

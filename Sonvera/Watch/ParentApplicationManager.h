@@ -136,7 +136,7 @@ public:
 
     // Settings
 
-    /// Those that the watch records by.
+    /// The settings that the watch records by.
     QVariantMap transferableSettings() const;
     /// Pushes them when the watch has others; with keys, only if one of those is among them. Forced, also
     /// when it has the same.

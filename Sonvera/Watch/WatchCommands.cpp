@@ -84,7 +84,7 @@ void ParentApplicationManager::executeOpenFileNamed(
     if (memo)
         KTAKAnalyticsHelper::logEvent(
             u"Audio/Watch played recording"_qs, {.counterName = u"SVWatchPlayedRecording"_qs});
-    // One that only fills the room beside the list was opened by nobody.
+    // A memo that only fills the room beside the list was opened by nobody.
     const bool isOpen = memo && screens && m_coordinator && memo == m_coordinator->recording() &&
                         !screens->isPresentedRecordingUnasked();
     if (screens && memo && (!isOpen || editing == screens->isRecordingControllerHidden())) {

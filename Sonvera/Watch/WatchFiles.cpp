@@ -119,7 +119,7 @@ void ParentApplicationManager::acknowledge(const Url &file) {
 
 bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error) {
     const auto list = recordingList();
-    // It may have become a memo since it was found.
+    // The file may have become a memo since it was found.
     if (!list->knowsItsRecordings() || !KT_fileExistsAtURL(file))
         return false;
     const auto progress = backgroundProgress(sharedFrom(this));

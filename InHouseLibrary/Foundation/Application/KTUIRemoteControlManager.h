@@ -17,7 +17,7 @@ class KTUIRemoteControlManager {
 public:
     static KTUIRemoteControlManager &sharedManager();
 
-    /// It resigns before it goes.
+    /// The responder resigns before it goes.
     void setCurrentResponder(KTUIRemoteControlManagerResponder *responder);
     void resignCurrentResponder(const KTUIRemoteControlManagerResponder *responder);
     void remoteControlReceivedWithEvent(RemoteControlEvent event) const;

@@ -95,7 +95,7 @@ void KTNSNetServiceBrowser::search(const FindHandler &didFindHandler, const Lose
     m_task = searchLocalServices(m_type, m_domain,
         {.found = whileAlive(this,
              [serviceOf](KTNSNetServiceBrowser &self, const LocalService &found) {
-                 // It may end the search.
+                 // The handler may end the search.
                  if (const FindHandler handler = self.m_didFindHandler)
                      handler(serviceOf(found), {});
              }),

@@ -53,7 +53,7 @@ QStringList &standing() {
 void show(const UserAlert &alert) {
     using Manager = KTUIAlertControllerManager;
     const QString text = alert.title + u'\n' + alert.message;
-    // Those that offer something may be about different things.
+    // Alerts that offer something may be about different things.
     if (alert.actions.isEmpty() && standing().contains(text))
         return;
     standing() << text;

@@ -38,7 +38,7 @@ public:
     /// With "OK" alone.
     void init(const Controller &presenter, const QString &infoTitle, const QString &message,
         std::function<void()> completion = {});
-    /// One that was never started completes now.
+    /// A coordinator that was never started completes now.
     ~KTUIAlertCoordinator() override;
 
 protected:

@@ -182,7 +182,7 @@ void KTUIItemsTextField::removeView(qsizetype index) {
         m_selectedView = nullptr;
     m_views.remove(index);
     view->hide();
-    // It may be what was pressed.
+    // The view may be what was pressed.
     view->deleteLater();
 }
 

@@ -53,7 +53,7 @@ public:
     // Null while the field isn't edited.
     KTUIItemView *viewForItem(const QVariant &item) const;
     KTUIItemView *viewForItemAtIndex(qsizetype index) const { return m_views.value(index); }
-    /// The one that the next deletion removes.
+    /// The item view that the next deletion removes.
     KTUIItemView *selectedItemView() const { return m_selectedView; }
     void setSelectedItemView(KTUIItemView *view);
     void removeSelectedItem();

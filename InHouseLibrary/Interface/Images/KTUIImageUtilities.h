@@ -44,7 +44,7 @@ struct KTUIImageUtilities {
     // Fitting. The border is left free on every side; the aspect ratio is width by height.
     static QSizeF sizeThatFits(const QSizeF &box, double aspectRatio, const QSizeF &border = {0, 0});
     static QSizeF sizeThatFits(const QSizeF &box, const QImage &image, const QSizeF &border = {0, 0});
-    /// One that stretches fills the box.
+    /// An image that stretches fills the box.
     static QSizeF sizeThatFits(const QSizeF &box, const InterfaceImage &image, const QSizeF &border = {0, 0});
     /// Where a size that fits begins in its box.
     static QPointF originOfFittingSize(const QSizeF &size, const QSizeF &box, const QSizeF &border = {0, 0},

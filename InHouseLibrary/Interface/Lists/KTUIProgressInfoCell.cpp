@@ -28,7 +28,7 @@ KTUIProgressInfoCell::KTUIProgressInfoCell(QWidget *parent)
 void KTUIProgressInfoCell::setProgress(const KTNSProgress::Pointer &progress) {
     if (progress != this->progress()) {
         m_follower.follow(progress, [this] { updateContent(); });
-        // One that is just being made hasn't got its name yet.
+        // A progress that is just being made hasn't got its name yet.
         m_secondLook = MainLoop::shared().after(0, [this] { updateContent(); });
     }
     updateContent();
@@ -74,7 +74,7 @@ void KTUIProgressInfoCell::updateContent() {
         m_cancelButton = nullptr;
         setAccessoryView(nullptr);
     }
-    // It stops when its work has heard of it.
+    // A cancelled progress stops when its work has heard of it.
     if (m_cancelButton)
         m_cancelButton->setEnabled(!progress->isCanceled());
 

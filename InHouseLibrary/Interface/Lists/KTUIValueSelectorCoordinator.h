@@ -15,7 +15,7 @@ public:
         Completion completion);
     ~KTUIValueSelectorCoordinator() override;
 
-    // These show at once.
+    // The controller shows these at once.
     void setAllowsMultipleSelection(bool allows);
     void setConfirmsSingleSelection(bool confirms);
     void setCanEditValues(bool can);
@@ -23,7 +23,7 @@ public:
 
     const QVariantList &values() const { return m_values; }
     const QVariantList &selectedValues() const { return m_selectedValues; }
-    // These show when they are passed on.
+    // The controller shows these when they are passed on.
     void setValues(const QVariantList &values);
     void setSelectedValues(const QVariantList &values) { m_selectedValues = values; }
     void updateControllerWithValues();

@@ -88,7 +88,7 @@ void Screen::updateNavigationItems() {
             BarButtonItem::Style::Done)});
         return;
     }
-    // One that was pushed has a way back.
+    // A selector that was pushed has a way back.
     const auto navigation = navigationController();
     const bool isAlone = navigation && navigation->viewControllers().size() == 1;
     navigationItem()->setLeftItems({});

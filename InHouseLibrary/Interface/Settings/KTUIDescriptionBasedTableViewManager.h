@@ -117,7 +117,7 @@ private:
     KTUISettingsValues m_defaults = std::make_shared<QVariantMap>();
     /// By key, what the controls showed before the user touched them: only what differs was entered.
     QVariantMap m_shownValues;
-    /// The one whose choices are open.
+    /// The entry whose choices are open.
     QVariantMap m_openEntry;
     bool m_loadsUnknownValues = false;
     QSet<QString> m_askedSecrets;

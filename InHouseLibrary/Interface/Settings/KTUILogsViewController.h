@@ -17,7 +17,7 @@ public:
 
     /// Puts the stored choices into effect, on a queue: at launch, and whenever the settings have changed.
     static void updateLoggingForDefaultSettingsIdentifiers();
-    /// Those of the choices.
+    /// The keys of the stored choices.
     static QStringList settingsKeys();
     static void updateLoggingForIdentifiers(const QStringList &identifiers);
     static QStringList identifiersFromSettingsDescription(const QVariantList &entries);

@@ -28,7 +28,7 @@ public:
 
 protected:
     void addMethod(const QString &name, Method method) { m_methods[name] = std::move(method); }
-    /// One that answers nothing.
+    /// A method that answers nothing.
     void addAction(const QString &name, std::function<void(const Call &)> action);
 
 private:

@@ -2,7 +2,7 @@
 
 #include "InHouseLibrary/Services/Actions/KTSCommandRegistry.h"
 
-/// Those that read, compare and change the user's settings.
+/// Commands that read, compare and change the user's settings.
 void registerSettingsCommands(KTSCommandRegistry &registry);
 /// All others.
 void registerCommands(KTSCommandRegistry &registry);

@@ -30,7 +30,7 @@ private:
         QString name;
         /// Files of this name, and the first folder.
         QList<Header> headers;
-        /// Those of the children, in the archive's order.
+        /// Headers of the children, in the archive's order.
         QList<Header> contents;
         /// By their names in the composed form; several where only the form differs.
         QHash<QString, QList<size_t>> children;

@@ -70,7 +70,7 @@ void reconcile(const QStringList &names, const Url &folder, KTNSRecentItemList &
     for (qsizetype index = 0; index < items.size(); ++index) {
         const QString name = items.at(index).toString();
         known.insert(name);
-        // It may have come after the folder was read.
+        // The file may have come after the folder was read.
         if (!present.contains(name) && !isPresent(name))
             gone.insert(index);
     }

@@ -20,7 +20,7 @@ public:
     void init(const Url &baseURL = {}, const Url &archiveURL = {});
     ~KTNSFileManagerTrash() override;
 
-    /// It exists when answered.
+    /// The folder exists when answered.
     Url baseURL() const override;
     void setBaseURL(const Url &url) override;
     /// Where the list is kept: beside the folder, unless set otherwise.

@@ -53,7 +53,7 @@ void CloudStore::forgetRefusedLogin(const Error &refusal, const Url &url) {
     {
         const std::lock_guard lock(monitor());
         const KnownClient known = m_clients.value(account.identifier);
-        // One that the user has given meanwhile stays.
+        // A login that the user has given meanwhile stays.
         if (!account.login || !known.accessTokens.contains(account.login->accessToken))
             return;
         m_clients.remove(account.identifier);

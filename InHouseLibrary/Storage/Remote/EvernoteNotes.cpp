@@ -199,7 +199,7 @@ std::optional<Record> EvernoteNotes::createNotebook(const Record &notebook, Erro
 
 QString EvernoteNotes::notebookForNewNote(const QString &component, Error *error) {
     const QString found = findNotebook(component, error);
-    // One that has gone can't be made anew: its name isn't known.
+    // A notebook that has gone can't be made anew: its name isn't known.
     if (found.isEmpty() && !*error && isEvernoteGuid(component))
         *error = Error(EDAMErrorDomain, EDAMError::NotFound);
     if (!found.isEmpty() || *error)

@@ -23,7 +23,7 @@ QString folderOf(const Url &url) {
     return components.size() < 3 ? rootNumber : components.at(components.size() - 2);
 }
 
-/// Others are readable names, which the service refuses in many ways.
+/// Texts that are no number are readable names, which the service refuses in many ways.
 bool isNumber(const QString &text) {
     return !text.isEmpty() &&
            std::ranges::all_of(text, [](QChar character) { return character >= u'0' && character <= u'9'; });

@@ -71,7 +71,7 @@ QVariantMap KTNSFileManagerDropbox::attributesFromMetadata(const QVariantMap &me
     attributes[FileAttribute::size] = metadata["size"].toLongLong();
     if (const QString revision = metadata["rev"].toString(); !revision.isEmpty())
         attributes[KTNSFileVersion] = revision;
-    // The one that a program gave may lie in the future.
+    // The date that a program gave may lie in the future.
     const QVariant given = dateIn(metadata["client_modified"].toString());
     const QVariant received = dateIn(metadata["server_modified"].toString());
     const bool isGivenUsable =
@@ -149,7 +149,7 @@ QString KTNSFileManagerDropbox::revisionToReplace(
     const QString version = attributes.value(KTNSFileVersion).toString();
     if (version.isEmpty() || revision.match(version).hasMatch())
         return version;
-    // It only says that the file is to be replaced, whichever is there.
+    // A version of another form only says that the file is to be replaced, whichever is there.
     const QVariantMap present = doAttributesOfItem(url, error, progress);
     if (present.isEmpty() && error->isNoSuchFile())
         *error = {};

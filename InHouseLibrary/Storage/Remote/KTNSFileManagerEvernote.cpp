@@ -247,7 +247,7 @@ bool KTNSFileManagerEvernote::doRemoveItem(const Url &url, Error *error, const P
             notes.service.expungeNotebook(guid, reason, notes.progress);
         else if (!notes.service.deleteNote(guid, reason, notes.progress) &&
                  reason->is(EDAMErrorDomain, EDAMError::DataConflict))
-            // It is in the trash already.
+            // The note is in the trash already.
             *reason = Error(EDAMErrorDomain, EDAMError::NotFound);
     });
 }

@@ -53,7 +53,7 @@ void updateResource(EvernoteNotes &notes, const QString &guid, const QVariantMap
     if (!resource)
         return;
     Record changes = resourceWithGuid(guid, {}, {}, attributes);
-    // They replace all that it has.
+    // The attributes sent replace all that the resource has.
     Record ofResource = attributesOf(*resource);
     ofResource.insert(attributesOf(changes));
     changes["attributes"] = ofResource;

@@ -206,7 +206,7 @@ QVariantMap KTNSFileManagerGoogleDrive::copyItem(CloudClient &client, const QVar
     addKnownFolder(account, folder);
     if (made->isNull())
         *made = identifierOf(folder);
-    // One that fails doesn't stop the others.
+    // A child that fails doesn't stop the others.
     for (const QVariantMap &child : *children)
         if (!step->isCancelled() && !child["trashed"].toBool() && identifierOf(child) != *made)
             copyItem(

@@ -29,7 +29,7 @@ public:
 
     /// Null for the root, and where the tree lacks it.
     Pointer parent() const;
-    /// Those, too, that have left the tree.
+    /// Also of children that have left the tree.
     const QSet<QString> &childrenIdentifiers() const { return m_childrenIdentifiers; }
     QSet<Pointer> children() const;
     void addChildIdentifier(const QString &identifier) { m_childrenIdentifiers.insert(identifier); }

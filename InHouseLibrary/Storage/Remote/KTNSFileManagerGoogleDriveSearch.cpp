@@ -137,7 +137,7 @@ Url KTNSFileManagerGoogleDrive::urlOfFoundItem(
 /// What a search needs from page to page.
 struct KTNSFileManagerGoogleDrive::Search {
     FolderTree folders;
-    /// Those that are left. Subtrees of many folders take several.
+    /// Queries that are left. Subtrees of many folders take several.
     QStringList queries;
 
     void prepare(const QStringList &conditions, const QString &folder) {

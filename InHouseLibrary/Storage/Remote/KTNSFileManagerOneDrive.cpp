@@ -282,7 +282,7 @@ QVariantMap KTNSFileManagerOneDrive::doAttributesOfItem(
     };
     switch (URLResourceType(url)) {
     case Root:
-        // It has no request of its own that would tell whether the account may see it.
+        // The root has no request of its own that would tell whether the account may see it.
         return attributesOfList(url.appendingPathComponent(QStringLiteral("sites"))).isEmpty()
                    ? QVariantMap()
                    : attributesOfList(url);
@@ -364,7 +364,7 @@ std::shared_ptr<PlatformProgress> KTNSFileManagerOneDrive::doSearch(const Url &u
     constexpr unsigned loosely = IgnoreCase | IgnoreDiacritics;
     const QVariantMap query = {
         {"folder", itemAddress(url, nullptr)}, {"text", contains.isEmpty() ? itemsMatchingName : contains}};
-    // It looks into the files, too.
+    // The service's search looks into the files, too.
     const QString name = contains == itemsMatchingName ? QString() : foldedText(itemsMatchingName, loosely);
     Url drive = url;
     while (URLResourceType(drive) == Item)

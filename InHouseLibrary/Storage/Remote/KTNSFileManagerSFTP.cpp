@@ -111,7 +111,7 @@ std::unique_ptr<SshSession> KTNSFileManagerSFTP::takeSession(const Url &url) {
 void KTNSFileManagerSFTP::saveSession(std::unique_ptr<SshSession> session) {
     // As many as an import uses at a time.
     constexpr size_t mostSaved = 4;
-    // They end without the lock.
+    // Sessions that go end without the lock.
     std::vector<std::unique_ptr<SshSession>> others;
     const std::lock_guard lock(monitor());
     if (!m_savedSessions.empty() && m_savedSessions.back()->login() != session->login())

@@ -18,7 +18,7 @@ protected:
 
     /// A folder's items as they are, links as such: those are removed, and never entered.
     virtual std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) = 0;
-    /// Those that itemsIn() doesn't tell, if there may be any.
+    /// Items that itemsIn() doesn't tell, if there may be any.
     virtual AttributesList hiddenItemsIn(const Url &, const Progress &) { return {}; }
     virtual bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) = 0;
     /// Or a link. Fails for a folder.

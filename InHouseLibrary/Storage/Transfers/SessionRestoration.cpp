@@ -288,7 +288,7 @@ void Manager::startHandlingEvents() {
             KT_absoluteStringWithoutCredentials(m_remoteURL));
     const auto entry = TransferJournal::takeOnce(m_sessionIdentifier);
     if (m_progress->isCanceled() || !entry) {
-        // It had ended before the program did.
+        // The transfer had ended before the program did.
         removeTemporaryFiles();
         informDidCompleteIfNeeded();
         return;

@@ -18,7 +18,7 @@ struct Entry {
     QStringList trustedHosts;
 };
 
-/// It outlives the program's sudden end when this returns.
+/// The entry outlives the program's sudden end when this returns.
 void add(const QString &identifier, const Entry &entry);
 void remove(const QString &identifier);
 /// In the order in which they were begun.

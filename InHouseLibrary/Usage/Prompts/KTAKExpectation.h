@@ -24,7 +24,7 @@ public:
     qint64 foregroundCount() const { return m_foregroundCount; }
     Date foregroundDate() const { return m_foregroundDate; }
     Date launchDate() const { return m_launchDate; }
-    /// The one before, maybe of an earlier run.
+    /// When the program came to the foreground before, maybe in an earlier run.
     std::optional<Date> previousForegroundDate() const { return m_previousForegroundDate; }
 
 private:

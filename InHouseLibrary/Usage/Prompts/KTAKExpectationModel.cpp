@@ -156,7 +156,7 @@ Error KTAKExpectationModel::install(const Url &file, std::optional<Date> modific
         }
         if (!files.copyItemReplacing(model.path(), place, &failure))
             return failure;
-        // Those in archives may be older than what the service says.
+        // Dates in archives may be older than what the service says.
         if (modificationDate)
             files.setAttributes(
                 {{FileAttribute::modificationDate, QVariant::fromValue(*modificationDate)}}, place, &failure);

@@ -20,7 +20,7 @@ struct ObservationField {
     double limit = 1;
     /// Of a choice, by value. Empty for a value that no number stands for.
     QStringList choices = {};
-    /// Those before it are read, but not written.
+    /// Choices before this one are read, but not written.
     qsizetype firstWritten = 0;
 
     QString key() const { return QString::fromLatin1(name); }

@@ -32,7 +32,7 @@ QByteArray BoxAPIMultipartPiece::headersData() const {
 }
 
 void BoxAPIMultipartToJSONOperation::setFormPieces(const QList<BoxAPIMultipartPiece> &pieces) {
-    // It must not occur in the contents.
+    // The boundary must not occur in the contents.
     const QByteArray boundary = QUuid::createUuid().toByteArray(QUuid::Id128);
     QByteArray between = "--" + boundary + "\r\n";
     for (const BoxAPIMultipartPiece &piece : pieces) {

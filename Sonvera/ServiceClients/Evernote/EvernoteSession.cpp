@@ -63,7 +63,7 @@ void EvernoteSession::keepLogin(const EvernoteSignIn::Fields &fields) {
         this, [turn = m_turn, credentials, login](EvernoteSession &self, const Error &error) {
             if (turn == self.m_turn)
                 return self.end(error, error ? std::nullopt : std::optional(login));
-            // It was cancelled meanwhile.
+            // The sign-in was cancelled meanwhile.
             self.useStore([credentials](ENCredentialStore &store, Secrets &secrets) {
                 if (store.credentialsForHost(credentials->host()) == credentials)
                     store.clearAllCredentials(credentials->host(), secrets, nullptr);

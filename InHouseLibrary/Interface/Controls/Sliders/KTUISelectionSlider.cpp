@@ -309,7 +309,7 @@ void KTUISelectionSlider::trackingCancelled() {
 }
 
 void KTUISelectionSlider::showPopup() {
-    // It reaches out of the slider.
+    // The popup reaches out of the slider.
     m_popup->setParent(window());
     m_popup->setPointingToView(this);
     updatePopup();
