@@ -32,7 +32,7 @@ QString folded(const QString &text) {
 bool isLocked() {
     Error error;
     const QVariant settings = PropertyList::readFile(Defaults::standardPath(), &error);
-    // Those that can't be read may hold one.
+    // Settings that can't be read may hold a code.
     return settings.isValid() ? !settings.toMap().value(KTUILockViewControllerCodeKey).toString().isEmpty()
                               : !error.isNoSuchFile();
 }

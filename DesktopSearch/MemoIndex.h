@@ -17,7 +17,7 @@ public:
     explicit MemoIndex(const QString &databasePath)
         : m_path(databasePath) {}
 
-    /// Those that have each of the words in their title, tags, transcript or bookmarks. The newest first.
+    /// Memos that have each of the words in their title, tags, transcript or bookmarks. The newest first.
     QList<FoundMemo> memosWithWords(const QStringList &words) const;
     QList<FoundMemo> memosWithUids(const QStringList &uids) const;
 

@@ -50,7 +50,7 @@ constexpr char Description[] = R"xml(
 
 /// KRunner shows a few of each kind, the most relevant first.
 constexpr qsizetype MostMatches = 20;
-/// It asks for what is begun to be typed; one letter is everywhere.
+/// KRunner asks for what is begun to be typed; one letter is everywhere.
 constexpr qsizetype ShortestQuery = 3;
 
 struct Match {

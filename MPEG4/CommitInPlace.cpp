@@ -117,7 +117,7 @@ bool Mpeg4Document::flushMedia(Error *error) {
     bool isPossible;
     if (!finishEnd(&isPossible, error))
         return false;
-    // They stay in memory until the file is rewritten.
+    // Added samples stay in memory until the file is rewritten.
     if (!isPossible)
         return true;
     AddedMedia all{.offset = first->offset};
@@ -224,7 +224,7 @@ bool Mpeg4Document::commitUserData(const Box &userData, bool *isDone, Error *err
         place = cover.contentOffset();
         room = cover.contentSize() - 8;
         coverSize = 8;
-        // This one will hide what is seen now.
+        // This free box will hide what is seen now.
         behind = BigEndianWriter().u32(static_cast<quint32>(8 + seen->size)).u32(fourCharCode("free"));
     }
     if (!fits(written.size(), room) || coverSize > UINT32_MAX)
@@ -242,7 +242,7 @@ bool Mpeg4Document::placeMovie(Box &movie, quint64 *offset, Error *error) {
     auto room = findRoom(size, &problem);
     if (problem)
         return fail(error, problem);
-    // One that gets media will get more. With some room, two places serve a long recording in turn.
+    // A movie that gets media will get more. With some room, two places serve a long recording in turn.
     quint64 growth = m_added.empty() ? 0 : size / 2 + 4096;
     pad(movie, room ? room->size - size : growth);
     QByteArray content = movie.toBytes().sliced(8);

@@ -153,8 +153,8 @@ bool Mpeg4Document::canBeChanged(Error *error) const {
     const bool hasFragments = movie().find("mvex");
     if (!isOpen())
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path()));
-    // Those that couldn't be joined find their samples by their place behind the movie. Behind too many
-    // boxes, nobody would find a new movie.
+    // Fragments that couldn't be joined find their samples by their place behind the movie. Behind too
+    // many boxes, nobody would find a new movie.
     if (hasFragments || (!m_isFragmented && readBoxHeaders(m_file).size() >= mostBoxes / 2))
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
     return true;

@@ -146,7 +146,7 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     for (size_t i = 0; i < samples->size() && i < list.size(); ++i) {
         const Mpeg4Sample &sample = (*samples)[i];
         qsizetype chapter = static_cast<qsizetype>(i) - placeholders;
-        // The others hold the plain picture.
+        // The other samples hold the plain picture.
         if (!sample.isSync || chapter < 0 || chapter >= chapters.size())
             continue;
         QByteArray data = m_document.readMedia(sample.offset, sample.size);

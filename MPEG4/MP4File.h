@@ -55,7 +55,7 @@ public:
 
     /// Nothing when the file has no chapter list; an empty one is something else.
     std::optional<QList<MP4Chapter>> chapters() const;
-    /// They must be sorted by position. None removes the list.
+    /// The chapters must be sorted by position. None removes the list.
     bool setChapters(const QList<MP4Chapter> &chapters);
     /// As a chapter keeps it: JPEG data as they are, others as JPEG.
     static QByteArray chapterPictureOf(const QByteArray &picture);

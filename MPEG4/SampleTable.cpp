@@ -167,7 +167,7 @@ void writeChunkOffsets(Box &table, const std::vector<quint64> &offsets) {
         else
             content.u32(static_cast<quint32>(offset));
     }
-    // The one that is there changes its type, so that it keeps its place.
+    // The box that is there changes its type, so that it keeps its place.
     Box *box = table.find("co64");
     if (!box)
         box = &table.findOrAdd("stco");

@@ -23,7 +23,7 @@ public:
     quint64 offsetOfStartOfCentralDirectory = 0;
 
     QString comment() const;
-    /// One that is too long for the record is cut at a character.
+    /// A comment that is too long for the record is cut at a character.
     void setComment(const QString &comment);
     /// In the archive's bytes.
     quint64 commentLength() const { return static_cast<quint64>(m_comment.size()); }

@@ -148,7 +148,7 @@ public:
         if (m_oldSize > 0 && size > m_directory) {
             if (!writeBehind(size, header, error))
                 return false;
-            // It counts from now on; only its place may get better.
+            // The new directory counts from now on; only its place may get better.
             keep(m_directory, m_file.size(), end, header);
         }
         if (m_file.writeAt(place, directory, error) && m_file.truncate(size, error)) {

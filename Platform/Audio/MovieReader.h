@@ -16,7 +16,7 @@ public:
     double durationSeconds() const;
     /// How far the pictures are to be turned clockwise, in radians.
     double rotation() const;
-    /// One that can be had quickly, at or before that time, but later than the one before; else the next one.
+    /// A picture that can be had quickly, at or before that time, but later than the last; else the next one.
     /// Null when there is none. Its pixels are square.
     QImage frameAt(double seconds);
 

@@ -312,7 +312,7 @@ bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *erro
             return false;
         offset = stray.end();
     }
-    // It counts as filler until it's whole and inside the file's end.
+    // The new chunk counts as filler until it's whole and inside the file's end.
     const QByteArray content = chunkHeader(Junk, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));

@@ -62,7 +62,7 @@ public:
     /// One at a time; null when it goes.
     virtual void setListener(Listener *listener) = 0;
 
-    /// The one that the system would choose comes first. Waits while they're being found out.
+    /// The port that the system would choose comes first. Waits while they're being found out.
     virtual QList<AudioPort> ports(Direction direction) const = 0;
     /// False before that; the listener is told when they are.
     virtual bool arePortsKnown() const { return true; }

@@ -75,7 +75,7 @@ public:
     static inline const QString ServicesWereResetNotification =
         QStringLiteral("AVAudioSessionMediaServicesWereResetNotification");
 
-    /// The one that the application uses. Without devices until the launch has set one that has them.
+    /// The session that the application uses. Without devices until the launch has set one that has them.
     static std::shared_ptr<AudioSession> shared();
     static void setShared(const std::shared_ptr<AudioSession> &session);
 

@@ -16,7 +16,7 @@ public:
     enum class Mode { Reading, Writing, Creating };
 
     /// Keeps out everybody else who locks the same file, in this process or another, while it lives. Waits.
-    /// Those who have opened it for reading share it.
+    /// Those who have opened the file for reading share the lock.
     class Lock {
     public:
         explicit Lock(const DiskFile &file)

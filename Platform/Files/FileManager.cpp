@@ -370,7 +370,7 @@ std::optional<QList<FolderFile>> FileManager::filesInFolder(const QString &path,
     files.reserve(names.size());
     for (const QByteArray &name : std::as_const(names)) {
         struct stat status;
-        // One that has just gone is none.
+        // A file that has just gone is left out.
         if (::fstatat(descriptor, name.constData(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
             S_ISREG(status.st_mode) && isText(folder, name))
             files.append(fileOf(name, status));

@@ -13,7 +13,7 @@ void runOn(const std::shared_ptr<DispatchQueue> &queue, std::function<void()> jo
         queue->async(std::move(job));
 }
 
-/// The one around the item, or the first above it that exists.
+/// The folder around the item, or the first above it that exists.
 QByteArray nearestFolder(const QByteArray &path) {
     QByteArray folder = parentOf(path);
     while (folder.size() > 1 && !isThere(folder))
@@ -347,7 +347,7 @@ void FilePresenterList::tellMove(Entry &entry, const FileEvent &event) {
             if (!presenter)
                 return;
             presenter->presentedItemDidMove(url);
-            // It may have a new folder to be watched.
+            // The presenter may have a new folder to be watched.
             watch(presenter);
         });
         return;

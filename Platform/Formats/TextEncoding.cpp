@@ -42,7 +42,7 @@ const char *nameOf(quint32 encoding) {
 
 using Converter = std::unique_ptr<UConverter, decltype(&ucnv_close)>;
 
-// One that stops at what it can't convert; null for an unknown encoding.
+// A converter that stops at what it can't convert; null for an unknown encoding.
 Converter converterFor(quint32 encoding) {
     UErrorCode status = U_ZERO_ERROR;
     const char *name = nameOf(encoding);

@@ -30,7 +30,7 @@ void removeViews(QList<QPointer<QWidget>> &views, QWidget *bar) {
         if (!view || view->parentWidget() != bar)
             continue;
         view->hide();
-        // It may be the one whose press brought this about.
+        // The view may be the one whose press brought this about.
         if (!BarButtonItem::isOwnView(view))
             view->deleteLater();
     }

@@ -58,7 +58,7 @@ protected:
             // Handed on by what lies inside.
             if (view->isAncestorOf(m_frame))
                 return false;
-            // One that was never lifted.
+            // A swipe whose finger was never lifted.
             if (m_phase == Phase::Swiping)
                 controller->endSwipe(false);
             const double fromEdge = isReversed ? m_frame->width() - place.x() : place.x();
@@ -223,7 +223,7 @@ void NavigationController::show(
     m_content->setAttribute(Qt::WA_TransparentForMouseEvents, animated);
     if (animated && m_toolbar->isVisible())
         showLeavingToolbar(!isForward);
-    // It is as high as its screen; the content lets it be seen.
+    // The toolbar is as high as its screen; the content lets it be seen.
     isForward ? m_toolbar->raise() : m_toolbar->lower();
     updateBars();
     const auto self = sharedFrom(this);
@@ -234,7 +234,7 @@ void NavigationController::show(
         [this, isForward, start](double part) {
             const double way = start + (1 - start) * part;
             const int side = (isForward ? 1 : -1) * (view()->layoutDirection() == Qt::RightToLeft ? -1 : 1);
-            // The one above travels all the way, the one beneath a third of it.
+            // The screen above travels all the way, the one beneath a third of it.
             move(m_shown, side * (1 - way) * (isForward ? 1 : 0.3));
             move(m_leaving, -side * way * (isForward ? 0.3 : 1));
         },

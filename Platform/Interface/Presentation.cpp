@@ -161,7 +161,7 @@ void Presentation::escapePressed() {
         endByUser();
         return;
     }
-    // It may end this presentation, and itself.
+    // The handler may end this presentation, and itself.
     const auto escape = m_escape;
     escape();
 }

@@ -107,7 +107,7 @@ QSize SearchBar::sizeHint() const {
 
 void SearchBar::layOut() {
     m_field->setGeometry(0, 0, width(), Theme::SearchFieldHeight);
-    // They are drawn smaller than they are.
+    // The scopes are drawn smaller than they are.
     const int height = m_scopes->sizeHint().height();
     m_scopes->setGeometry(-4, Theme::SearchFieldHeight + ScopeGap + (Theme::SearchFieldHeight - height) / 2,
         width() + 8, height);

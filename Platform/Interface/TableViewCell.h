@@ -53,7 +53,7 @@ public:
 
     Accessory accessory() const { return m_accessory; }
     void setAccessory(Accessory accessory);
-    /// The one shown while the table is being edited.
+    /// The accessory shown while the table is being edited.
     void setEditingAccessory(Accessory accessory);
     /// In place of the accessory; the cell owns it.
     void setAccessoryView(QWidget *view);

@@ -333,7 +333,7 @@ void TextField::paintEvent(QPaintEvent *event) {
         QLineEdit::paintEvent(event);
         return;
     }
-    // It would cut a long one off.
+    // QLineEdit would cut a long text off.
     QPainter painter(this);
     QString text = displayText();
     const double least = font.pixelSize() * SmallShare;

@@ -24,9 +24,9 @@ public:
     /// minimised.
     void bringToFront();
 
-    /// The active one, else the one that was active last; null when there is none.
+    /// The active window, else the one that was active last; null when there is none.
     static Window *keyWindow();
-    /// The one around a widget, or null.
+    /// The window around a widget, or null.
     static Window *around(const QWidget *view);
     /// Whether a lock lies above all else.
     bool isLocked() const;

@@ -99,7 +99,7 @@ MediaTime MediaTime::operator+(const MediaTime &other) const {
                               (m_kind == Kind::NegativeInfinity && other.m_kind == Kind::PositiveInfinity);
         if (opposite)
             return {};
-        // The one that isn't a number decides; of two, the less definite.
+        // The time that isn't a number decides; of two, the less definite.
         if (!isNumeric() && !other.isNumeric())
             return rank(m_kind) >= rank(other.m_kind) ? *this : other;
         return isNumeric() ? other : *this;

@@ -5,7 +5,7 @@
 
 QDBusUnixFileDescriptor portalFile(const QString &path) {
     QFile file(path);
-    // It gets a copy of the descriptor.
+    // What is answered has a copy of the descriptor.
     return file.open(QFile::ReadOnly) ? QDBusUnixFileDescriptor(file.handle()) : QDBusUnixFileDescriptor();
 }
 

@@ -5,5 +5,5 @@
 
 /// Opened for the portal, which learns from it where the file is. Invalid for one that can't be read.
 QDBusUnixFileDescriptor portalFile(const QString &path);
-/// Those that can be read.
+/// Leaves out files that can't be read.
 QList<QDBusUnixFileDescriptor> portalFiles(const QStringList &paths);

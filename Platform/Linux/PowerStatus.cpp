@@ -22,7 +22,7 @@ QStringList devicesIn(const QString &folder) {
 
 std::optional<BatteryStatus> batteryStatus(const QString &folder) {
     for (const QString &device : devicesIn(folder)) {
-        // Those of mice and headphones are there, too.
+        // Batteries of mice and headphones are there, too.
         if (wordIn(device + "type") != u"Battery" || wordIn(device + "scope") == u"Device")
             continue;
         using State = BatteryStatus::State;

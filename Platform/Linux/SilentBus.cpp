@@ -25,7 +25,7 @@ public:
         g_object_unref(m_waiting);
     }
 
-    /// One that refuses has answered, too.
+    /// A bus that refuses has answered, too.
     bool isAnsweredBefore(std::chrono::steady_clock::time_point time) const {
         return m_answer.wait_until(time) == std::future_status::ready;
     }

@@ -97,7 +97,7 @@ private:
                                    '/';
         const bool needsData = m_request.kind != FtpRequest::Kind::Commands;
         QByteArray ownPath = needsData ? m_path.mid(1) : QByteArray();
-        // It would be an option of the command.
+        // A path that begins with a dash would be an option of the command.
         if (m_request.kind == FtpRequest::Kind::Listing && ownPath.startsWith('-'))
             ownPath.prepend("./");
         const QByteArray login = QByteArrayList{address, user, password}.join('\n');

@@ -56,7 +56,7 @@ private:
     void open() {
         if (m_ended)
             return;
-        // Others would be guessed to mean something.
+        // Other schemes would be guessed to mean something.
         const QString scheme = m_url.scheme().toLower();
         if (m_url && scheme != u"http" && scheme != u"https")
             return end(Error::url(UrlError::UnsupportedURL));

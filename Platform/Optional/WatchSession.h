@@ -98,7 +98,7 @@ public:
     virtual std::shared_ptr<WatchTransfer> transferUserInfo(const QVariantMap &userInfo) = 0;
     /// The file must stay as it is until the transfer has ended.
     virtual std::shared_ptr<WatchFileTransfer> transferFile(const Url &file, const QVariantMap &metadata) = 0;
-    // Those that haven't ended, in order.
+    // Transfers that haven't ended, in order.
     virtual QList<std::shared_ptr<WatchTransfer>> outstandingUserInfoTransfers() const = 0;
     virtual QList<std::shared_ptr<WatchFileTransfer>> outstandingFileTransfers() const = 0;
 

@@ -143,7 +143,7 @@ bool KTAVAudioDevice::useInput(Error *error) {
             return false;
     }
     logger()->debug("Setting preferred input port to %@ (%@)", port.name, port.uid);
-    // One that is gone has a better explanation than that there's no such device.
+    // A device that is gone has a better explanation than that there's no such device.
     return m_isConnected && m_session->setPreferredInput(port.uid, error) && isCurrentPort(Input);
 }
 

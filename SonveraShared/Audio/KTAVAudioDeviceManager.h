@@ -21,7 +21,7 @@ public:
     /// In the order in which they were first seen.
     QList<KTAVAudioDevice::Pointer> devices();
     QList<KTAVAudioDevice::Pointer> devicesForType(unsigned type);
-    /// The one that the session uses now; null while it uses none.
+    /// The device that the session uses now; null while it uses none.
     KTAVAudioDevice::Pointer defaultDeviceForType(unsigned type);
     KTAVAudioDevice::Pointer deviceWithUniqueID(const QString &uniqueID);
     /// Looks at what is plugged in.

@@ -205,7 +205,7 @@ void KTAVAudioRecorder::close(Files files, bool tellsFailure) {
     });
 }
 
-/// One that broke off may be shorter than it seemed.
+/// A recording that broke off may be shorter than it seemed.
 void KTAVAudioRecorder::measureClosedTarget() {
     const auto tell = postedWhileAlive(
         this, [url = m_url](KTAVAudioRecorder &self, const std::optional<RecorderFile::Former> &found) {

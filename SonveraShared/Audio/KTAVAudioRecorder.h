@@ -174,7 +174,7 @@ public:
     void setMonitoringEnabled(bool enabled);
     bool isMonitoringEnabled() const { return m_monitoringEnabled; }
 
-    /// Those in use now, or null.
+    /// The devices in use now, or null.
     KTAVAudioDevice::Pointer inputSource() const;
     KTAVAudioDevice::Pointer monitoringDestination() const;
     /// Hold for later starts too.

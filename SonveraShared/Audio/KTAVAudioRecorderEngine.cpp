@@ -257,7 +257,7 @@ bool KTAVAudioRecorder::activateMonitoringDestination(Error *error) {
     const QString output = device->port().type;
     const auto source = m_session->inputDataSource();
     const bool isBuiltIn = !route.inputs.isEmpty() && route.inputs.first().type == AudioPortType::BuiltInMic;
-    // They would hear each other.
+    // The microphone would hear the speaker.
     if (isBuiltIn &&
         (output == AudioPortType::BuiltInSpeaker || (output == AudioPortType::BuiltInReceiver && source &&
                                                         source->orientation == AudioOrientation::Front)))

@@ -16,7 +16,7 @@ std::optional<AudioAsset> KTAVComposition::createCompositionForPlayback(
             const double end = double(source.length) / std::max(source.fileFormat.format.sampleRate, 1);
             constexpr double Tolerance = 0.1;
             const bool isUnreadable = source.error || !source.length;
-            // It may have become shorter since the list was made. Silence takes the place of the rest.
+            // The file may have become shorter since the list was made. Silence takes the place of the rest.
             if (isUnreadable || segment.sourceTimeRange.end().seconds() > end + Tolerance) {
                 fail(error, source.error
                                 ? source.error

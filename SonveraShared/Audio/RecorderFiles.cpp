@@ -376,7 +376,7 @@ bool RecorderBackup::discard() {
     recorderLogger()->warn("The disk is full: the recording goes on without its backup");
     m_closing->waitUntilClosed();
     for (const Url &url : std::as_const(urls)) {
-        // One that somebody still has open would keep its room.
+        // A file that somebody still has open would keep its room.
         QFile::resize(url.path(), 0);
         FileManager::defaultManager().removeItem(url.path());
     }

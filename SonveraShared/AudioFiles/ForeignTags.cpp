@@ -54,7 +54,7 @@ bool copyRiff(const Url &from, const Url &to, Error *error) {
     if (!file.open(to.path(), RiffFile::Access::ReadWrite, error))
         return false;
     constexpr quint32 list = fourCharCode("LIST");
-    // These are about the samples, or the memo's own.
+    // These chunks are about the samples, or the memo's own.
     static const QSet<quint32> left{fourCharCode("fmt "), fourCharCode("data"), fourCharCode("fact"),
         fourCharCode("cue "), fourCharCode("plst"), fourCharCode("smpl"), fourCharCode("PEAK"),
         fourCharCode("levl"), fourCharCode("SVif"), fourCharCode("SVbl"), fourCharCode("SVtr")};

@@ -250,7 +250,7 @@ bool Mpeg4SoundWriter::store(bool isEnd, Error *error) {
     }
     if (!document.commit(error))
         return false;
-    // It may be another file now. If there is none, that one was renamed in this moment and is still known.
+    // Another file may be there now. If none is, the former was renamed in this moment and is still known.
     if (DiskFile place; place.open(path, DiskFile::Mode::Writing))
         m_place = std::move(place);
     m_next = end;

@@ -161,7 +161,7 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
     QVariantMap metadata = metadataIn(items);
     metadata.insert(changes);
     auto add = [&](const QString &key, const QVariant &value) {
-        // Others keep a year alone as the date, which is none of ours, but must not be lost.
+        // Other programs keep a year alone as the date, which is none of ours, but must not be lost.
         bool isKept = !value.isValid() && std::any_of(items.begin(), items.end(),
                                               [&](const MP4MetadataItem &item) { return item.key() == key; });
         if (!isKept)
@@ -217,7 +217,7 @@ bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error
             cover = picture;
     }
     auto items = file->metadata();
-    // One that somebody chose stays.
+    // A cover that somebody chose stays.
     const bool ownsCover = haveCoverOfBookmarks(items, file->chapters().value_or(QList<MP4Chapter>()));
     if (!file->setChapters(chapters))
         return setFileTypeNotSupportedError(error);

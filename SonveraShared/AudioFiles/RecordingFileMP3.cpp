@@ -80,7 +80,7 @@ void setMetadata(ID3Frames &tag, const QVariantMap &metadata, bool isDateNew) {
     };
     if (const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString(); !title.isNull())
         set(isShort ? "TT2" : titleFrame, title);
-    // Others keep a date in less detail, which must not be made up.
+    // Other programs keep a date in less detail, which must not be made up.
     if (QVariant date = metadata.value(RecordingFileMetadataKeyDate); isDateNew && isDate(date)) {
         const QDateTime time = date.value<Date>().toDateTime().toUTC();
         if (tag.version() == 4) {
@@ -116,7 +116,7 @@ bool setOldTitle(DiskFile &file, const QString &title, Error *error) {
     const quint64 size = file.size();
     if (title.isNull() || size < oldTagSize || file.readAt(size - oldTagSize, 3) != "TAG")
         return true;
-    // One that it can't hold is better none than wrong.
+    // A title that the old tag can't hold is better left out than wrong.
     const QByteArray text = QString::fromLatin1(title.toLatin1()) == title ? title.toLatin1() : QByteArray();
     return file.writeAt(size - oldTagSize + 3, text.leftJustified(titleSize, '\0', true), error);
 }

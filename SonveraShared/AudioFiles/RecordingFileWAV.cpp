@@ -123,7 +123,7 @@ QList<RiffMarker> markersOf(const BookmarkList &bookmarks, int sampleRate, const
         taken.insert(*number);
         return true;
     });
-    // The others take their place in the list, or the next number that is free.
+    // The other markers take their place in the list, or the next number that is free.
     qint32 next = 0;
     for (qsizetype index : unnumbered) {
         qint32 number = qint32(index);

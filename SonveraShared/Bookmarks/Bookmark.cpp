@@ -49,7 +49,7 @@ QByteArray Bookmark::imageData() const {
 }
 
 void Bookmark::setImageFileName(const QString &name) {
-    // It may come from somebody else's file, and the picture is deleted with the bookmark.
+    // The name may come from somebody else's file, and the picture is deleted with the bookmark.
     const QString last = name.sliced(name.lastIndexOf(u'/') + 1);
     const bool isName = !last.isEmpty() && last != u"." && last != u".." && !last.contains(QChar::Null);
     const std::lock_guard lock(monitor());

@@ -40,7 +40,7 @@ public:
     /// Null when there is none.
     const QString &text() const { return m_text; }
     void setText(const QString &text) { m_text = text; }
-    /// The one in memory, else the file's, which is read each time. Null when there is none.
+    /// The picture in memory, else the file's, which is read each time. Null when there is none.
     QByteArray imageData() const;
     void setImageData(const QByteArray &data) { m_imageData = data; }
     QString imageFileName() const {

@@ -15,7 +15,7 @@ QSet<const Object *> objectsIn(const QVariantList &elements) {
     return objects;
 }
 
-/// Those of the first list that aren't in the second.
+/// Elements of the first list that aren't in the second.
 QVariantList difference(const QVariantList &one, const QVariantList &other) {
     QVariantList rest = one;
     rest.removeIf([others = objectsIn(other)](
@@ -45,7 +45,7 @@ bool isSame(const Bookmark &one, const Bookmark &other) {
            (one.text() == other.text() || (one.text().isEmpty() && other.text().isEmpty()));
 }
 
-/// Those of the first list that the second one lacks. Other programs don't keep their uids.
+/// Bookmarks of the first list that the second one lacks. Other programs don't keep their uids.
 QList<Bookmark::Pointer> without(const QList<Bookmark::Pointer> &one, const QList<Bookmark::Pointer> &other) {
     QList<Bookmark::Pointer> rest = one;
     rest.removeIf([&](const auto &bookmark) {
@@ -213,7 +213,7 @@ bool MemoBookmarks::takeChangesOfOthers(const BookmarkList &present, const QByte
     const auto unknown = without(present.bookmarks(), former);
     const auto added = without(without(unknown, bookmarkListOf(m_inFile.savedPerhaps)->bookmarks()), own);
     m_inFile = {fileState, present.array()};
-    // One that was changed here, too, stays.
+    // A bookmark that was changed here, too, stays.
     const qsizetype removedCount = own.removeIf([&](const auto &bookmark) {
         return std::any_of(removed.begin(), removed.end(),
             [&](const auto &gone) { return gone->uid() == bookmark->uid() && isSame(*gone, *bookmark); });
@@ -379,7 +379,7 @@ bool MemoBookmarks::takeShown() {
     if (removed.isEmpty() && added.isEmpty())
         return false;
     const std::lock_guard lock(m_mutex);
-    // Others may have loaded or set bookmarks that aren't shown yet.
+    // Other threads may have loaded or set bookmarks that aren't shown yet.
     change(m_isShownBehind ? bookmarkListOf(difference(m_elements, removed) + added)->array() : now);
     return true;
 }

@@ -46,7 +46,7 @@ public:
     struct Stored {
         QVariantList elements;
         bool areInFile = true;
-        /// They lie beside a file that has room for them: it couldn't get them when it was recorded.
+        /// The bookmarks lie beside a file that has room for them: it couldn't get them when it was recorded.
         bool isFileBehind = false;
     };
     /// Whether the file's are wanted now.
@@ -91,7 +91,7 @@ public:
     /// What nobody uses any more.
     struct Leftovers {
         QStringList pictures;
-        /// Those beside the file, which has them now.
+        /// The bookmarks beside the file, which has them now.
         bool areBesideFile = false;
     };
     Leftovers wereSaved(const Saved &saved);

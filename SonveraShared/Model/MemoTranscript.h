@@ -12,7 +12,7 @@ class MemoTranscript {
 public:
     /// What is known at one moment.
     struct State {
-        /// The one that the file lacks; null where the file is to have none any more.
+        /// The transcription that the file lacks; null where the file is to have none any more.
         std::optional<SVTranscription> unsaved;
         /// The file has none either.
         bool isKnownEmpty = false;

@@ -59,14 +59,14 @@ void forEachMemoValue(const Use &use) {
     std::apply([&](const auto &...values) { (use(values), ...); }, memoValues);
 }
 
-/// Their keys, in order.
+/// The keys of all values, in order.
 const QStringList &infoKeys();
-/// Those among them that the sound itself tells.
+/// The keys of the values that the sound itself tells.
 const QStringList &audioKeys();
 /// Beside them: how long the sound of the file alone is, whatever parts the memo has.
 inline const QString ownFileDurationKey = QStringLiteral("ownFileDuration");
 
-/// Those of the right kind, but for the checked ones.
+/// Takes values of the right kind, but for the checked ones.
 void takeValues(const QVariantMap &values, RecordingRow &row);
 /// In the form that files have, but for the checked ones and those of the sound.
 QVariantMap plainValuesOf(const RecordingRow &row);

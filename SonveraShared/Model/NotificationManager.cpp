@@ -100,7 +100,7 @@ void NotificationManager::scheduleReminderNotificationWithBody(
     }
     m_notices->change([&](NoticeSchedule::Notices &waiting) {
         const auto former = waiting.find(identifierFor(identifier));
-        // It came due while the program was closed, and is still to be shown.
+        // The notice came due while the program was closed, and is still to be shown.
         if (former != waiting.end() && former->date == notice.date)
             *former = notice;
         else if (former != waiting.end())

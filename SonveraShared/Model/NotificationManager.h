@@ -49,7 +49,7 @@ public:
     /// At most a second ahead, it's due at once. Replaces the memo's earlier one. Does nothing without a uid.
     void scheduleReminderNotificationWithBody(const QString &body, Date date, const QString &identifier);
     void cancelReminderNotificationWithIdentifier(const QString &identifier);
-    /// One that lies ahead can't be due. Answers what was recorded.
+    /// A reminder that lies ahead can't be due. Answers what was recorded.
     bool setIsDue(bool isDue, const QString &reminderWithIdentifier, const std::optional<Date> &date);
     bool isDueReminderWithIdentifier(const QString &identifier, const std::optional<Date> &date);
     QSet<QString> dueReminderIdentifiers();

@@ -380,7 +380,7 @@ public:
     void setReminderDate(const std::optional<Date> &date);
     /// Whether it's due and not dismissed.
     bool isReminderActive() const;
-    /// One that lies in the future can't be dismissed.
+    /// A reminder that lies in the future can't be dismissed.
     void setReminderActive(bool isActive);
     void scheduleNotificationOrDueIfNeeded();
 
@@ -471,7 +471,7 @@ private:
         bool isUidTaken = false;
         /// The memo keeps its edit list, which the file should have.
         bool lacksParts = false;
-        /// Those that were saved when the file was read. Later ones stay. Nothing: none does.
+        /// Changes that were saved when the file was read. Later ones stay. Nothing: none does.
         std::optional<quint64> savedChanges = {};
         quint64 fileNumber = 0, fingerprint = 0;
     };
@@ -502,7 +502,7 @@ private:
     /// An edit list that the memo's file has. Where it was written before the file got its name, its own
     /// sound is found under the new one.
     EditList withOwnName(const EditList &editList) const;
-    /// Those that are unsaved stay.
+    /// Unsaved bookmarks and words stay.
     void loadBookmarksAndTranscriptionAnew();
     void noteUnreadableFile(const Url &url);
     /// Saves the row and notes the files that it no longer uses, in one step. removeNotedFiles() then removes
@@ -579,7 +579,7 @@ private:
     void showMergeFailure(const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error);
     /// After the bookmarks were saved.
     void removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const QString &fileName);
-    /// Those that the file still lacks go into the row with its next commit.
+    /// Bookmarks that the file still lacks go into the row with its next commit.
     void noteUnsavedBookmarks();
     /// Metadata, bookmarks, transcript and rename: whatever the file lacks. For the holder of the file lock.
     bool saveFile(const MemoFileLock::Hold &hold, Error *error = nullptr);

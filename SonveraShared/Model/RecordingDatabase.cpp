@@ -471,7 +471,7 @@ bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, 
         "Error: failed to insert into the database with message '%s'.", error);
     if (isAdded)
         return true;
-    // It may stand there although the disk couldn't promise to keep it, and must not be added twice.
+    // The row may stand there although the disk couldn't promise to keep it, and must not be added twice.
     const std::lock_guard lock(m_mutex);
     bool isThere = false;
     m_connection->run(
@@ -541,7 +541,7 @@ bool RecordingDatabase::forgetRemovals(const QStringList &paths, Error *error) {
 QSet<QString> RecordingDatabase::uidsContainingText(
     const QString &text, const std::function<bool()> &isCancelled) {
     QSet<QString> uids;
-    // Others go on saving while this one reads.
+    // Other connections go on saving while this one reads.
     const SQLite::Database database = SQLite::open(m_path, patience);
     const SQLite::Statement rows =
         SQLite::prepare(database.get(), "SELECT uid,transcription,bookmarksText FROM recordings "

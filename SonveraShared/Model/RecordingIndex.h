@@ -25,7 +25,7 @@ public:
     QList<Recording::Pointer> recordings() const;
     /// Null for an unknown or empty uid.
     Recording::Pointer recordingForUid(const QString &uid) const;
-    /// Those whose files, which don't name their memos, had this content.
+    /// Memos whose files, which don't name them, had this content.
     QList<Recording::Pointer> recordingsForFingerprint(quint64 fingerprint) const;
     /// All that use a file of this name, in either Unicode form, wherever it lies.
     QList<Recording::Pointer> recordingsForFileName(const QString &name) const;

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// It may say more than the row, be it only how long its sound is.
+/// A renamed file may say more than the row, be it only how long its sound is.
 void readRenamedFile(Recording &recording) {
     recording.hydrateFromCurrentURLIfNeededForFileModificationDate({});
     recording.commitSynchronously(false);

@@ -77,7 +77,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
     });
     if (!claim(givenURL))
         return nullptr;
-    // It may have gone with its memo since it was found.
+    // The file may have gone with its memo since it was found.
     if (recordingForURL(givenURL) || isBeingDeleted(givenURL) || !KT_fileExistsAtURL(givenURL))
         return nullptr;
     Url url = givenURL;

@@ -24,7 +24,7 @@ int RecordingSortKeys::compareNamesZA(const RecordingSortKeys &one, const Record
 }
 
 int RecordingSortKeys::compareReminderDates(const RecordingSortKeys &one, const RecordingSortKeys &other) {
-    // Those without a reminder are the earliest, and so come last.
+    // Memos without a reminder are the earliest, and so come last.
     const int order = compareValues(other.reminderDate, one.reminderDate);
     return order || one.reminderDate ? order : compareDates(one, other);
 }

@@ -109,7 +109,7 @@ SVTranscription Recording::readTranscription(Error *error) {
     }
     if (loaded->isRowBehind)
         markRowChanged();
-    // One that was set meanwhile needs no file.
+    // A transcription that was set meanwhile needs no file.
     if (problem && !m_transcript.isUnsaved())
         fail(error, problem);
     TranscriptionCache::shared().store(transcriptionCacheKey(), loaded->transcription);

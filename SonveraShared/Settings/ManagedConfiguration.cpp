@@ -32,7 +32,7 @@ public:
 
     void applyIfNew() {
         const QVariantMap configuration = UserDefaults::standardUserDefaults().map(configurationKey);
-        // One that is being applied looks again at its end.
+        // A configuration that is being applied looks again at its end.
         if (m_isApplying || configuration.isEmpty() || valuesEqual(configuration, m_latest))
             return;
         m_latest = configuration;

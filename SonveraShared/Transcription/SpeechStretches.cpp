@@ -72,7 +72,7 @@ void SpeechStretches::moveToFile() {
         const QString path = FileManager::defaultManager().createTemporaryFile(Containers::temporary());
         if (path.isNull() || !m_file.open(path, DiskFile::Mode::Creating))
             return;
-        // It goes with the program, however that ends.
+        // The file goes with the program, however that ends.
         FileManager::defaultManager().removeItem(path);
     }
     if (m_readFromFile == m_inFile)

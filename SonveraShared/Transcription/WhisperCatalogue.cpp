@@ -10,7 +10,7 @@
 namespace {
 const QString engine = QStringLiteral("whisper");
 
-/// Those that whisper knows, by how well it understands them.
+/// The languages that whisper knows, by how well it understands them.
 const QStringList &knownLanguages() {
     static const QStringList languages =
         u"en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi he uk el ms cs ro da hu ta no th ur hr "

@@ -21,7 +21,7 @@ QString folder();
 
 /// The smallest first.
 const QList<WhisperModel> &downloadable();
-/// Those in the folder, by name, as it was when somebody last looked. Any thread.
+/// The models in the folder, by name, as it was when somebody last looked. Any thread.
 QStringList names();
 /// Where a model is; null when it isn't in the folder.
 QString path(const QString &name);

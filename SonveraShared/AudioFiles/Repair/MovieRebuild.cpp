@@ -254,7 +254,7 @@ static bool writeMovie(M4AFile &file, SalvagedMovie &old, std::vector<MediaDescr
         return file.write(file.moov.offset, bytes);
     }
 
-    // It stands before the media data, which makes room where there is too little.
+    // The movie stands before the media data, which makes room where there is too little.
     const quint64 room = file.mdat.offset - file.moov.offset;
     file.moov = {file.moov.offset, quint64(bytes.size())};
     if (file.moov.size > room) {

@@ -227,7 +227,7 @@ static Box trakAtom(const MediaDescription &movie, const MediaDescription &track
             {.type = fourCharCode("mdia"), .children = {mdhdAtom(track), hdlrAtom(track), minfAtom(track)}}}};
     if (!track.chapterReferences.empty())
         atom.children.push_back(chapterReferencesAtom(track));
-    // Those of more than a day take 64 bits.
+    // Durations of more than a day take 64 bits.
     setMediaDuration(atom, track.duration);
     if (track.sampleRate)
         setTrackDuration(atom, (track.duration * movie.sampleRate + track.sampleRate - 1) / track.sampleRate);

@@ -352,7 +352,7 @@ bool DamagedWave::repairFormat(const RepairProgress &progress) {
         m_isModified = true;
         return m_stream.write(m_formatOffset + headerSize, corrected.toBytes());
     }
-    // It may lie inside a filler.
+    // The format may lie inside a filler.
     const auto found = findIdentifier(m_stream, fourCharCode("fmt "), firstChunk, m_dataOffset, progress);
     ChunkHeader format, filler;
     if (!found || !readHeader(*found, &format))

@@ -16,7 +16,7 @@ struct SalvagedTrack {
     quint8 objectType = 0;
     quint16 channels = 0;
     std::vector<Mpeg4Sample> samples;
-    /// Those that are what they should be. The tables of sound may be damaged: its frames can be found again.
+    /// Samples that are what they should be. Tables of sound may be damaged: its frames can be found again.
     size_t readableCount = 0;
     /// For sound: its times agree with its samples.
     bool isTimed = true;
@@ -37,7 +37,7 @@ struct SalvagedMovie {
     quint32 timeScale = 0;
     /// What is no use to anybody in there.
     std::vector<AtomPlace> damaged;
-    /// It can stay as it is, if its sound can.
+    /// The old movie atom can stay as it is, if its sound can.
     bool isWhole = false;
 
     /// Null when there is none.

@@ -318,7 +318,7 @@ bool MemoReplacement::findReplacedFiles(Error *error) {
     });
     if (hasOtherSound(m_replaced, m_copies))
         return refuseChangedSound(error);
-    // They may have changed the title, and no more.
+    // Others may have changed the title, and no more.
     m_memo->readChangesOfOthers();
     for (FileRemoval &own : m_replaced)
         own.trash = !m_incomplete.isEmpty() ? FileRemoval::Always
@@ -408,7 +408,7 @@ bool MemoReplacement::nameInRow(Error *error) {
 }
 
 bool MemoReplacement::keepFormerFile(bool isMoved, const Error &reason, Error *error) {
-    // It doesn't have them.
+    // The former file may lack what was saved in the new one.
     m_memo->m_bookmarks.markUnsaved();
     if (m_written.transcription)
         m_memo->m_transcript.set(m_former.words);
@@ -422,7 +422,7 @@ bool MemoReplacement::keepFormerFile(bool isMoved, const Error &reason, Error *e
     for (const FileRemoval &one : m_replaced + QList{itself()})
         if (m_database)
             m_database->forgetRemoval(one.path);
-    // They would belong to the next file of this name.
+    // Bookmarks left there would belong to the next file of this name.
     MemoExtras::deleteAllBookmarksForFileNamed(*m_name, false);
     return fail(error, m_memo->isDeleted() ? Error::cocoa(CocoaError::UserCancelled) : reason);
 }

@@ -38,13 +38,13 @@ private:
     bool keepFormerFile(bool isMoved, const Error &reason, Error *error);
     void takeFile();
     void moveNotes();
-    /// Those of bookmarks that went with their sound.
+    /// Pictures of bookmarks that went with their sound.
     void removeCutPictures(const QString &formerName);
     void moveToCloud();
 
     /// For sources whose bookmarks or words can't be read.
     bool findUnreadableNotes(Error *error);
-    /// Others have changed it under way.
+    /// Others have changed the sound under way.
     bool refuseChangedSound(Error *error);
     /// The memo's notes, as they belong to the new file.
     MemoNotes moved(const MemoNotes &notes) const;

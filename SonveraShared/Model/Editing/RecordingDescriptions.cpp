@@ -30,7 +30,7 @@ public:
     qint64 originOf(const Recording::Pointer &recording) const {
         return m_origins.value(recording, recording->transcriptionType());
     }
-    /// These count, whatever the memo has by now.
+    /// These notes count, whatever the memo has by now.
     void set(const Recording::Pointer &recording, const MemoNotes &notes) {
         m_bookmarks.insert(recording, bookmarkListOf(notes.bookmarks)->bookmarks());
         m_words.insert(recording, notes.words.segments());

@@ -70,7 +70,7 @@ void Recording::showMergeFailure(
                     self->mergeRecordingDescriptions(ranges, options);
                     return;
                 }
-                // It has gone from the list.
+                // The memo has gone from the list.
                 const auto list = self->recordingList();
                 const auto next =
                     list ? list->addRecordingMergingRecordingDescriptions(ranges, options, self->title())

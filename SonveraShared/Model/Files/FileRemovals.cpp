@@ -50,7 +50,7 @@ bool removeFile(
     bool isDone = false;
     const auto remove = [&](const Url &place) {
         const auto trash = KTNSFileManagerTrash::defaultManager();
-        // Others may rename it at any moment.
+        // Others may rename the file at any moment.
         for (Url url = KT_fileExistsAtURL(place) ? place : renamedFile(file, list); url;
              url = renamedFile(file, list)) {
             bool isFolder = false;

@@ -110,7 +110,7 @@ Url ubiquitousReferenceURL() {
         if (known.isKnown)
             return known.url;
     }
-    // Others ask each time: a folder that can't be reached any more isn't an empty one.
+    // Other threads ask each time: a folder that can't be reached any more isn't an empty one.
     const auto container = CloudContainer::shared();
     const Url url = container ? container->documentsURL() : Url();
     const std::lock_guard lock(known.mutex);
@@ -143,7 +143,7 @@ ReservedFileName reserveUniqueFileName(
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     ReservedFileName reserved;
     const auto isFree = [&](const QString &name) {
-        // It may be asked about twice.
+        // A name may be asked about twice.
         reserved = nullptr;
         const bool isOwn = !ownName.isEmpty() && isSameFileName(name, ownName);
         // First reserved, then looked for: whoever had the name before has made the file by then.

@@ -123,11 +123,11 @@ void Recording::saveFileLater(double seconds) {
 void Recording::noteSoon() {
     constexpr double secondsUntilNoted = 3;
     callLater(secondsUntilNoted, m_isNoteWaiting, [](Recording &self) {
-        // One that was never saved may only be tried.
+        // A memo that was never saved may only be a trial.
         if (self.primaryKey() == 0 || self.isDeleted())
             return;
         MemoWork::fileOperationQueue()->async([self = self.sharedFrom(&self)] {
-            // They are noted whole.
+            // Bookmarks are noted whole.
             if (self->areBookmarksDirty())
                 self->hydrateBookmarks();
             self->noteUnsavedBookmarks();
@@ -172,7 +172,7 @@ bool Recording::commitRow(
         row.isNameBehind = m_needsFileNameUpdateUsingTitle;
         changes = m_rowChanges.current();
     }
-    // One that was deleted before it got a row doesn't get it any more.
+    // A memo that was deleted before it got a row doesn't get it any more.
     if (!database || (row.primaryKey == 0 && isDeleted()))
         return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
     if (!row.editList.isEmpty())
@@ -225,7 +225,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
     }
-    // Those that were made before the file's were loaded belong beside them.
+    // Bookmarks that were made before the file's were loaded belong beside them.
     if (areBookmarksDirty())
         hydrateBookmarks();
     Error problem;
@@ -429,7 +429,7 @@ QList<FileRemoval> Recording::ownFiles() const {
     }
     const QList<Url> folders{MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL()};
     for (const SoundPart &part : sourceFileDescriptions())
-        // Others never lie elsewhere, whatever an edit list says that came with a file.
+        // Parts never lie elsewhere, whatever an edit list says that came with a file.
         if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
                 return folder && folder.path() == part.file.deletingLastPathComponent().path();
             }))
@@ -486,7 +486,7 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
 
 void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
     const QString former = formerName.isNull() ? fileName() : formerName;
-    // One that the user gave may be the file's name, too.
+    // A title that the user gave may be the file's name, too.
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
                             withExtrasOf({}, MemoExtras::storedInformation).isEmpty();
     setFileName(name, isUbiquitous);

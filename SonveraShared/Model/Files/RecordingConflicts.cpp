@@ -185,7 +185,7 @@ void Recording::checkForConflictsNow() {
         removeCopies();
         return;
     }
-    // One that isn't taken in now is found in the recordings folder at the next start.
+    // A copy that isn't taken in now is found in the recordings folder at the next start.
     if (const auto list = recordingList())
         for (const auto &[name, url] : copies)
             list->addRecordingFromURL(url);

@@ -75,7 +75,7 @@ void Recording::setDeleted(bool isDeleted) {
     m_isDeleted = isDeleted;
 }
 
-/// Those that stay are no longer deleted, and left out of the answer.
+/// Memos that stay are no longer deleted, and left out of the answer.
 QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recordings) {
     const auto stay = [](const Pointer &memo) {
         memo->setDeleted(false);
@@ -172,7 +172,7 @@ void Recording::deleteFiles(QList<Deletion> deletions) {
                 MemoExtras::storeInformation({{memo->fileName(), memo->whatOnlyRowKnows()}});
             }
             files.append({memo.get(), noted});
-            // Others may have renamed it meanwhile.
+            // Others may have renamed the file meanwhile.
             for (const FileRemoval &own : memo->ownFiles())
                 if (std::ranges::none_of(
                         noted, [&](const FileRemoval &file) { return file.path == own.path; }))

@@ -26,7 +26,7 @@ void Recording::readChangesOfOthers() {
 bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {
     const EditList editList = value(&RecordingRow::editList);
     const double duration = dictionary.value(ownFileDurationKey).toDouble();
-    // One that is as long as all parts together has them inside.
+    // A file that is as long as all parts together has them inside.
     return std::any_of(editList.begin(), editList.end(), [](const SoundPart &part) {
         return part.file && KT_fileExistsAtURL(part.file);
     }) && std::abs(duration - editList.duration()) > tolerance;
@@ -77,7 +77,7 @@ void Recording::moveNotesBehindAddedSound(
     }
     if (added.edit.insertedLength <= 0)
         return;
-    // One that was read has the file's own time.
+    // A transcription that was read has the file's own time.
     if (wasTranscriptionUnsaved)
         editTranscription(added.edit);
     moveBookmarks(added.bookmarksBehind, added.edit);

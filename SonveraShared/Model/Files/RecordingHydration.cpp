@@ -151,7 +151,7 @@ void Recording::announceNews(const QVariantMap &dictionary, const RecordingRow &
 
 void Recording::loadBookmarksAndTranscriptionAnew() {
     const bool isTranscriptionUnsaved = m_transcript.isUnsaved();
-    // Those that were made before are kept beside the file's.
+    // Bookmarks that were made before are kept beside the file's.
     loadBookmarks(true);
     KTApplicationUtils::throttleCPUIfNeeded();
     if (isTranscriptionUnsaved)
@@ -164,7 +164,7 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
 }
 
 void Recording::noteUnreadableFile(const Url &url) {
-    // One that can't even be opened may be readable soon, and nothing would tell.
+    // A file that can't even be opened may be readable soon, and nothing would tell.
     if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url) ||
         !QFile(url.path()).open(QFile::ReadOnly))
         return;

@@ -10,7 +10,7 @@ public:
     TrashedFiles();
     /// As the trash lists them.
     const KTNSFileManager::AttributesList &items() const { return m_items; }
-    /// Those with the other parts of that memo's sound, by the paths where they lay before. The edit list is
+    /// Files with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
 
