@@ -78,6 +78,13 @@ void logSilence() {
              {u"Other"_qs, session->isOtherAudioPlaying() ? u"Yes"_qs : u"No"_qs}},
             .handling = KTAKAnalyticsHelperParameterHandlingMerge});
 }
+
+void tellThatFileIsDamaged(const Recording &recording, const Error &problem) {
+    const QString remedy = localizedText(u"Failure-DamagedRemedy"_qs);
+    UserAlert{::format(localizedText(u"Failure-Damaged"_qs), recording.title()),
+        UserAlert::reasonOf(problem) + u'\n' + remedy, {}}
+        .present();
+}
 } // namespace
 
 bool RecordingAudioManager::needsFileForFirstTake() const {
@@ -319,35 +326,33 @@ void RecordingAudioManager::closeTake(
 void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenFile file) {
     LiveTranscription::endAudio(file.listener);
     m_hasLeftTake = m_hasLeftTake || file.hasFailed || file.isPlacedLater;
-    TakeNotes::whileClosing(recording, [weak = std::weak_ptr(sharedFrom(this)), recording,
-                                           file = std::make_shared<OpenFile>(std::move(file)),
-                                           former = m_recorder->formerFiles()] {
-        const Error error = former.target->waitUntilClosed();
-        // Before anybody looks at the file.
-        file->access = {};
-        if (file->hasFailed || file->isPlacedLater || error)
-            TakeNotes::leave(file->take);
-        else
-            TakeNotes::remove(recording, file->take);
-        recording->queueFileInfoDataRecalculation();
-        if (error && !file->hasFailed)
-            MainLoop::shared().post([weak, recording] {
-                if (const auto self = weak.lock())
-                    self->fileDidBreakOff(recording);
+    TakeNotes::whileClosing(recording,
+        [weak = std::weak_ptr(sharedFrom(this)), recording,
+            file = std::make_shared<OpenFile>(std::move(file)), former = m_recorder->formerFiles()] {
+            const Error error = former.target->waitUntilClosed();
+            // Before anybody looks at the file.
+            file->access = {};
+            if (file->hasFailed || file->isPlacedLater || error)
+                TakeNotes::leave(file->take);
+            else
+                TakeNotes::remove(recording, file->take);
+            recording->queueFileInfoDataRecalculation();
+            if (error && !file->hasFailed)
+                MainLoop::shared().post([weak, recording] {
+                    if (const auto self = weak.lock())
+                        self->fileDidBreakOff(recording);
+                });
+            DispatchQueue::global()->async([recording, former, error, hasFailed = file->hasFailed] {
+                if (former.backup)
+                    former.backup->waitUntilClosed();
+                for (const Url &backup : former.backupURLs)
+                    SafetyCopies::add(backup);
+                const Error problem = error ? error : former.target->waitUntilStored();
+                // Another recording may run by now, which has nothing to do with it.
+                if (problem && !hasFailed)
+                    tellThatFileIsDamaged(*recording, problem);
             });
-        DispatchQueue::global()->async([recording, former, error, hasFailed = file->hasFailed] {
-            if (former.backup)
-                former.backup->waitUntilClosed();
-            for (const Url &backup : former.backupURLs)
-                SafetyCopies::add(backup);
-            const Error problem = error ? error : former.target->waitUntilStored();
-            // Another recording may run by now, which has nothing to do with it.
-            if (problem && !hasFailed)
-                UserAlert{::format(localizedText(u"Failure-Damaged"_qs), recording->title()),
-                    problem.localizedDescription() + u'\n' + localizedText(u"Failure-DamagedRemedy"_qs), {}}
-                    .present();
         });
-    });
 }
 
 /// The broken-off file was noticed when others might have begun already. Loading finishes what is left of it.
