@@ -17,7 +17,7 @@ RecordingIndex::Entry RecordingIndex::entryOf(const Recording::Pointer &recordin
 
 void RecordingIndex::insertKeys(const Entry &entry) {
     if (entry.fingerprint)
-        m_byFingerprint.insert(entry.fingerprint, entry.recording.get());
+        m_byFingerprint.emplace(entry.fingerprint, entry.recording.get());
     if (!entry.uid.isEmpty())
         m_byUid.insert(entry.uid, entry.recording.get());
     for (const QString &name : entry.names) {
@@ -27,7 +27,7 @@ void RecordingIndex::insertKeys(const Entry &entry) {
 }
 
 void RecordingIndex::removeKeys(const Entry &entry) {
-    m_byFingerprint.remove(entry.fingerprint, entry.recording.get());
+    m_byFingerprint.erase({entry.fingerprint, entry.recording.get()});
     m_byUid.remove(entry.uid, entry.recording.get());
     for (const QString &name : entry.names) {
         m_byName.remove(name, entry.recording.get());
@@ -101,8 +101,9 @@ Recording::Pointer RecordingIndex::recordingForUid(const QString &uid) const {
 QList<Recording::Pointer> RecordingIndex::recordingsForFingerprint(quint64 fingerprint) const {
     const std::lock_guard lock(m_mutex);
     QList<Recording::Pointer> recordings;
-    for (const Recording *recording : m_byFingerprint.values(fingerprint))
-        recordings.append(m_entries.value(recording).recording);
+    for (auto found = m_byFingerprint.lower_bound({fingerprint, nullptr});
+         found != m_byFingerprint.end() && found->first == fingerprint; ++found)
+        recordings.append(m_entries.value(found->second).recording);
     return recordings;
 }
 

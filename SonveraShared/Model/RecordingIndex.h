@@ -4,6 +4,8 @@
 
 #include <QHash>
 
+#include <set>
+
 /// Who belongs to a memo list, found by uid and by what is known of files. Any thread may ask; every answer
 /// is right at its moment.
 class RecordingIndex {
@@ -45,5 +47,6 @@ private:
     mutable MemoMutex<MemoLock::Index> m_mutex;
     QHash<const Recording *, Entry> m_entries;
     QMultiHash<QString, const Recording *> m_byUid, m_byName;
-    QMultiHash<quint64, const Recording *> m_byFingerprint;
+    /// Thousands may be copies of one file.
+    std::set<std::pair<quint64, const Recording *>> m_byFingerprint;
 };
